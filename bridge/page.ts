@@ -1,0 +1,3 @@
+import { createNovelApi } from './novel-api';
+
+void createNovelApi;

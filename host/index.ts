@@ -1,0 +1,207 @@
+/**
+ * What the program expects of the desktop it runs on. The entry file alone knows which
+ * implementation runs; everything else talks to these interfaces.
+ */
+import type { Holdable } from './notices';
+
+export type { Holdable } from './notices';
+
+export interface DesktopHost {
+  readonly platform: NodeJS.Platform;
+  readonly arch: string;
+  /** The application's version; empty when the host does not know it. */
+  readonly appVersion: string;
+  readonly hostVersion: string;
+  readonly runtimeVersion: string;
+  /** False in a development build. */
+  readonly isPackaged: boolean;
+  /** The address of the page that every window shows. */
+  readonly pageAddress: string;
+
+  setAppName(name: string): void;
+  /** The per-user folder that holds the application's own files. It also keeps apart who counts as the same instance. */
+  setUserDataPath(path: string): void;
+  getPath(name: 'appData' | 'documents' | 'home' | 'temp'): string;
+
+  /** False when another instance runs; that one then gets the notice "second-instance". */
+  acquireInstanceLock(): Promise<boolean>;
+  on<K extends keyof HostNotices>(notice: K, listener: (payload: HostNotices[K]) => void): () => void;
+  /** Makes the host able to open windows. */
+  start(): Promise<void>;
+  /** Announces "before-quit", closes every window, then announces "will-quit" and "quit" and ends the process. A held notice or a held close ends the quit. */
+  quit(): void;
+  exit(code: number): void;
+
+  createWindow(options: WindowOptions): HostWindow;
+  /** Every window that is not destroyed, in the order of creation. */
+  readonly windows: readonly HostWindow[];
+  /** The one place where the requests of all pages arrive. */
+  serve(handler: RequestHandler): void;
+
+  readonly dialogs: Dialogs;
+  readonly shell: Shell;
+  readonly clipboard: { readText(): Promise<string> };
+  readonly secrets: SecretStore;
+  /** None removes the application menu. */
+  setApplicationMenu(menus: readonly Menu[] | null): void;
+}
+
+export interface HostNotices {
+  'second-instance': undefined;
+  /** The dock icon was clicked. */
+  activate: undefined;
+  'before-quit': Holdable;
+  'will-quit': Holdable;
+  quit: undefined;
+  /** The last window closed, and not because of a quit. */
+  'all-windows-closed': undefined;
+}
+
+/** A request as the host vouches for it; nothing here comes from the page but `sent`. */
+export interface PageRequest {
+  /** The page's window, or none when the page belongs to no window of the application. */
+  readonly window: HostWindow | null;
+  /** False for a request from a frame inside the page. */
+  readonly fromMainFrame: boolean;
+}
+
+/** A rejection reaches the page as the failure of its request. */
+export type RequestHandler = (request: PageRequest, channel: string, sent: unknown) => Promise<unknown>;
+
+export interface WindowOptions {
+  width: number;
+  height: number;
+  minWidth: number;
+  minHeight: number;
+  title: string;
+  frame: WindowFrame;
+  /** Shown until the page has painted. */
+  background: string;
+}
+
+export type WindowFrame =
+  | { kind: 'standard' }
+  /** The system draws its window buttons over the page. */
+  | { kind: 'overlay'; color: string; symbolColor: string; height: number }
+  /** The window buttons sit inset in the page. */
+  | { kind: 'inset'; x: number; y: number }
+  /** The page draws everything; the window can still be resized. */
+  | { kind: 'none' };
+
+/** A window starts hidden. On a destroyed window every operation does nothing. */
+export interface HostWindow {
+  /** The id of the window itself. */
+  readonly id: number;
+  /** The id of the window's page, by which requests name their sender. */
+  readonly pageId: number;
+  readonly isDestroyed: boolean;
+  readonly isVisible: boolean;
+  readonly isMinimized: boolean;
+  readonly isMaximized: boolean;
+  /** The page's process has ended; the window is still there. */
+  readonly hasCrashed: boolean;
+
+  /** Loads the application page with a route as its fragment. A failure shows up as the notice "load-failed". */
+  load(route?: string): void;
+  /** Pushes an event to the page. */
+  send(channel: string, payload?: unknown): void;
+  show(): void;
+  focus(): void;
+  minimize(): void;
+  maximize(): void;
+  /** Back from minimised or maximised. */
+  restore(): void;
+  setAlwaysOnTop(on: boolean): void;
+  setTitle(title: string): void;
+  setTitleBarOverlay(colors: { color: string; symbolColor: string; height: number }): void;
+  /** The window's own menu: hidden until asked for, or gone. */
+  setMenuBar(state: 'auto-hide' | 'none'): void;
+  /** Asks to close; the notice "close" can hold it. */
+  close(): void;
+  /** Closes at once, asking nobody. */
+  destroy(): void;
+  on<K extends keyof WindowNotices>(notice: K, listener: (payload: WindowNotices[K]) => void): () => void;
+  /** Asked before the page goes to another address. */
+  allowNavigation(allows: (address: string) => boolean): void;
+  /** The page asked for a new window, which it never gets. */
+  onNewWindow(asked: (address: string) => void): void;
+}
+
+export interface WindowNotices {
+  close: Holdable;
+  closed: undefined;
+  /** The page has painted for the first time. */
+  ready: undefined;
+  shown: undefined;
+  'load-failed': undefined;
+  /** The page's process has ended. */
+  'page-gone': undefined;
+  unresponsive: undefined;
+  maximized: undefined;
+  unmaximized: undefined;
+}
+
+/** Every answer is null, or empty, when the person dismisses the dialog. */
+export interface Dialogs {
+  pickFolder(options: PickOptions, parent?: HostWindow | null): Promise<string | null>;
+  pickFiles(options: PickOptions & { multiple?: boolean }, parent?: HostWindow | null): Promise<string[]>;
+  pickSavePath(options: PickOptions, parent?: HostWindow | null): Promise<string | null>;
+  /** Answers the index of the chosen button, `cancelButton` when dismissed. */
+  showMessage(options: MessageOptions, parent?: HostWindow | null): Promise<number>;
+  /** Works before `start` too. */
+  showError(title: string, text: string): Promise<void>;
+}
+
+export interface PickOptions {
+  title: string;
+  defaultPath?: string;
+  buttonLabel?: string;
+  /** Extensions without a dot. */
+  filters?: readonly { name: string; extensions: readonly string[] }[];
+}
+
+export interface MessageOptions {
+  type: 'info' | 'warning' | 'error' | 'question';
+  title: string;
+  message: string;
+  detail?: string;
+  buttons: readonly string[];
+  defaultButton: number;
+  cancelButton: number;
+}
+
+export interface Shell {
+  /** Only web addresses are ever handed to it. */
+  openExternal(address: string): Promise<void>;
+  openFolder(path: string): Promise<void>;
+  /** Opens the file manager with the entry selected. */
+  reveal(path: string): Promise<void>;
+  /** Rejects when the system has no trash that takes it; then nothing was moved. */
+  moveToTrash(path: string): Promise<void>;
+}
+
+/** Encrypts with a key that the system keeps for this user. */
+export interface SecretStore {
+  isAvailable(): Promise<boolean>;
+  encrypt(text: string): Promise<Buffer>;
+  decrypt(data: Buffer): Promise<string>;
+}
+
+export interface Menu {
+  label: string;
+  items: readonly ({ label: string; action: MenuAction } | 'separator')[];
+}
+
+export type MenuAction =
+  | 'about'
+  | 'services'
+  | 'hide'
+  | 'hideOthers'
+  | 'showAll'
+  | 'quit'
+  | 'undo'
+  | 'redo'
+  | 'cut'
+  | 'copy'
+  | 'paste'
+  | 'selectAll';

@@ -1,0 +1,250 @@
+import type {
+  DesktopHost,
+  Dialogs,
+  HostNotices,
+  HostWindow,
+  Menu,
+  RequestHandler,
+  Shell,
+  WindowNotices,
+  WindowOptions,
+} from './index';
+import { Notices } from './notices';
+
+/**
+ * A desktop in memory for tests of the back end. It opens nothing: tests look at what was
+ * asked of it, answer dialogs in advance and play what a person or the system would do.
+ */
+export class ScriptedHost implements DesktopHost {
+  platform: NodeJS.Platform = process.platform;
+  arch: string = process.arch;
+  appVersion = '1.2.3';
+  hostVersion = 'scripted';
+  runtimeVersion = process.versions.node;
+  isPackaged = true;
+  pageAddress = 'https://app.invalid/index.html';
+  appName = '';
+  userDataPath = '';
+  paths: Record<string, string> = {};
+  lockGranted = true;
+  exitCode: number | null = null;
+  readonly opened: ScriptedWindow[] = [];
+  menus: readonly Menu[] | null | undefined;
+  /** Answers for the dialogs to come, oldest first; a dialog that nobody expected rejects. */
+  readonly answers: unknown[] = [];
+  readonly asked: { dialog: keyof Dialogs; options: unknown }[] = [];
+  /** What went out to the system, such as ["openExternal", "https://…"]. */
+  readonly done: [keyof Shell, string][] = [];
+  clipboardText = '';
+  readonly #notices = new Notices<HostNotices>();
+  #handler: RequestHandler = () => Promise.reject(new Error('nobody serves requests'));
+  #quitting = false;
+
+  get windows(): ScriptedWindow[] {
+    return this.opened.filter((window) => !window.isDestroyed);
+  }
+
+  setAppName(name: string): void {
+    this.appName = name;
+  }
+
+  setUserDataPath(path: string): void {
+    this.userDataPath = path;
+  }
+
+  getPath(name: string): string {
+    const path = this.paths[name];
+    if (!path) throw new Error(`no ${name} folder`);
+    return path;
+  }
+
+  acquireInstanceLock(): Promise<boolean> {
+    return Promise.resolve(this.lockGranted);
+  }
+
+  on: DesktopHost['on'] = (notice, listener) => this.#notices.on(notice, listener);
+
+  /** Plays a notice of the system, such as a second launch. */
+  play(notice: 'second-instance' | 'activate'): void {
+    this.#notices.emit(notice);
+  }
+
+  start(): Promise<void> {
+    return Promise.resolve();
+  }
+
+  quit(): void {
+    if (!this.#notices.ask('before-quit')) return;
+    this.#quitting = true;
+    for (const window of this.windows) window.close();
+    this.#quitting = false;
+    if (this.windows.length > 0 || !this.#notices.ask('will-quit')) return;
+    this.#notices.emit('quit');
+    this.exit(0);
+  }
+
+  exit(code: number): void {
+    this.exitCode ??= code;
+  }
+
+  createWindow(options: WindowOptions): ScriptedWindow {
+    const window = new ScriptedWindow(options, this.opened.length + 1, () => {
+      if (this.windows.length === 0 && !this.#quitting) this.#notices.emit('all-windows-closed');
+    });
+    this.opened.push(window);
+    return window;
+  }
+
+  serve(handler: RequestHandler): void {
+    this.#handler = handler;
+  }
+
+  /** Asks the back end as a page would. */
+  request(window: HostWindow | null, channel: string, sent?: unknown, fromMainFrame = true): Promise<unknown> {
+    return this.#handler({ window, fromMainFrame }, channel, sent);
+  }
+
+  readonly dialogs: Dialogs = {
+    pickFolder: (options) => this.#answer('pickFolder', options),
+    pickFiles: (options) => this.#answer('pickFiles', options),
+    pickSavePath: (options) => this.#answer('pickSavePath', options),
+    showMessage: (options) => this.#answer('showMessage', options),
+    showError: (title, text) => this.#answer('showError', { title, text }),
+  };
+
+  async #answer<T>(dialog: keyof Dialogs, options: unknown): Promise<T> {
+    this.asked.push({ dialog, options });
+    if (this.answers.length === 0) throw new Error(`unexpected dialog ${dialog}: ${JSON.stringify(options)}`);
+    return (await this.answers.shift()) as T;
+  }
+
+  readonly shell: Shell = {
+    openExternal: async (address) => void this.done.push(['openExternal', address]),
+    openFolder: async (path) => void this.done.push(['openFolder', path]),
+    reveal: async (path) => void this.done.push(['reveal', path]),
+    moveToTrash: async (path) => void this.done.push(['moveToTrash', path]),
+  };
+
+  readonly clipboard = { readText: () => Promise.resolve(this.clipboardText) };
+
+  readonly secrets = {
+    isAvailable: () => Promise.resolve(true),
+    encrypt: (text: string) => Promise.resolve(Buffer.from([...text].reverse().join(''))),
+    decrypt: (data: Buffer) => Promise.resolve([...data.toString()].reverse().join('')),
+  };
+
+  setApplicationMenu(menus: readonly Menu[] | null): void {
+    this.menus = menus;
+  }
+}
+
+export class ScriptedWindow implements HostWindow {
+  readonly pageId: number;
+  isDestroyed = false;
+  isVisible = false;
+  isMinimized = false;
+  isMaximized = false;
+  hasCrashed = false;
+  title: string;
+  route: string | undefined;
+  menuBar = '';
+  overlay: unknown;
+  focusCount = 0;
+  readonly sent: { channel: string; payload: unknown }[] = [];
+  readonly #notices = new Notices<WindowNotices>();
+  #allows: (address: string) => boolean = () => true;
+  #newWindow: (address: string) => void = () => {};
+
+  constructor(
+    readonly options: WindowOptions,
+    readonly id: number,
+    private readonly gone: () => void,
+  ) {
+    this.pageId = 100 + id;
+    this.title = options.title;
+  }
+
+  on: HostWindow['on'] = (notice, listener) => this.#notices.on(notice, listener);
+
+  /** Plays what happens to a page or what the person does with the window's frame. */
+  play(notice: Exclude<keyof WindowNotices, 'close' | 'closed'>): void {
+    if (notice === 'page-gone') this.hasCrashed = true;
+    this.#notices.emit(notice);
+  }
+
+  /** Answers whether the page may go there. */
+  navigate(address: string): boolean {
+    return this.#allows(address);
+  }
+
+  openNewWindow(address: string): void {
+    this.#newWindow(address);
+  }
+
+  load(route?: string): void {
+    this.route = route;
+  }
+
+  send(channel: string, payload?: unknown): void {
+    if (!this.isDestroyed) this.sent.push({ channel, payload });
+  }
+
+  show(): void {
+    this.isVisible = true;
+    this.#notices.emit('shown');
+  }
+
+  focus(): void {
+    this.focusCount += 1;
+  }
+
+  minimize(): void {
+    this.isMinimized = true;
+  }
+
+  maximize(): void {
+    this.isMaximized = true;
+    this.#notices.emit('maximized');
+  }
+
+  restore(): void {
+    if (this.isMinimized) this.isMinimized = false;
+    else if (this.isMaximized) {
+      this.isMaximized = false;
+      this.#notices.emit('unmaximized');
+    }
+  }
+
+  setAlwaysOnTop(): void {}
+
+  setTitle(title: string): void {
+    this.title = title;
+  }
+
+  setTitleBarOverlay(colors: unknown): void {
+    this.overlay = colors;
+  }
+
+  setMenuBar(state: string): void {
+    this.menuBar = state;
+  }
+
+  close(): void {
+    if (!this.isDestroyed && this.#notices.ask('close')) this.destroy();
+  }
+
+  destroy(): void {
+    if (this.isDestroyed) return;
+    this.isDestroyed = true;
+    this.#notices.emit('closed');
+    this.gone();
+  }
+
+  allowNavigation(allows: (address: string) => boolean): void {
+    this.#allows = allows;
+  }
+
+  onNewWindow(asked: (address: string) => void): void {
+    this.#newWindow = asked;
+  }
+}

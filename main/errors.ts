@@ -1,0 +1,14 @@
+/**
+ * A request that the back end refuses: for a path, a window's rights, the state of the workspace
+ * or the data of a book. The code names the reason, the message is what the writer reads.
+ */
+export class SandboxError extends Error {
+  override readonly name = 'SandboxError';
+
+  constructor(
+    readonly code: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}

@@ -1,0 +1,92 @@
+import type { DesktopHost, HostWindow, PageRequest } from '#host';
+import { type Answer, type Channel, OPERATIONS, type Sent } from '#shared/bridge';
+import { type IpcResult, succeeded } from '#shared/ipc';
+import { SandboxError } from './errors';
+
+/** Whoever handles a request is told who asked; the page has no say in it. */
+export interface Sender {
+  readonly window: HostWindow;
+  /** The id of the asking page, by which windows are bound to books and files. */
+  readonly pageId: number;
+}
+
+type Handler<C extends Channel> = (sent: Sent<C>, sender: Sender) => Answer<C> | Promise<Answer<C>>;
+
+export type Handlers = { [C in Channel]?: Handler<C> };
+
+/**
+ * Where the back end's areas put their handlers. Before a handler runs, its sender is checked
+ * against the table of operations, so that no handler can forget it. An operation that nobody
+ * handles answers `SERVICE_UNAVAILABLE`.
+ */
+export class IpcRegistry {
+  readonly #handlers = new Map<string, { run: Handler<Channel>; bare: boolean }>();
+
+  constructor(
+    host: Pick<DesktopHost, 'serve'>,
+    private readonly getMainWindow: () => HostWindow | null,
+  ) {
+    host.serve((request, channel, sent) => this.#serve(request, channel, sent));
+  }
+
+  /** Its operations always answer an `IpcResult`, whatever is thrown. */
+  register(handlers: Handlers): void {
+    this.#add(handlers, false);
+  }
+
+  /** For the few operations whose request itself fails when the sender is refused. */
+  registerBare(handlers: Handlers): void {
+    this.#add(handlers, true);
+  }
+
+  #add(handlers: Handlers, bare: boolean): void {
+    for (const [channel, run] of Object.entries(handlers)) {
+      if (this.#handlers.has(channel)) throw new Error(`${channel} is handled already`);
+      this.#handlers.set(channel, { run: run as Handler<Channel>, bare });
+    }
+  }
+
+  #serve(request: PageRequest, channel: string, sent: unknown): Promise<unknown> {
+    const [group = '', name = ''] = channel.split(':');
+    const operation = (OPERATIONS as Record<string, Record<string, { caller: 'any' | 'main' }>>)[group]?.[name];
+    const handler = this.#handlers.get(channel);
+    const run = async () => {
+      const requireMainWindow = operation?.caller === 'main';
+      assertTrustedIpcSender(request, { requireMainWindow, mainWindow: this.getMainWindow() });
+      if (!handler) throw new SandboxError('SERVICE_UNAVAILABLE', '此功能暂不可用');
+      const { window } = request;
+      return handler.run(sent as never, { window, pageId: window.pageId });
+    };
+    return handler?.bare ? run().then(succeeded) : toIpcResult(run);
+  }
+}
+
+/** Throws unless the request comes from the top frame of a live window that may ask it. */
+export function assertTrustedIpcSender(
+  request: PageRequest,
+  options: { requireMainWindow?: boolean; mainWindow?: HostWindow | null } = {},
+): asserts request is PageRequest & { window: HostWindow } {
+  const { window } = request;
+  if (!window) throw new SandboxError('UNTRUSTED_IPC_SENDER', 'IPC 调用来源无效');
+  if (!request.fromMainFrame) throw new SandboxError('UNTRUSTED_IPC_FRAME', '禁止子框架调用受限 IPC 接口');
+  if (window.isDestroyed) {
+    throw new SandboxError('UNTRUSTED_IPC_WINDOW', 'IPC 调用来源不属于已注册的应用窗口');
+  }
+  const { requireMainWindow, mainWindow } = options;
+  if (requireMainWindow && (!mainWindow || mainWindow.isDestroyed || mainWindow !== window)) {
+    throw new SandboxError('FORBIDDEN_WINDOW', '此操作仅允许从主窗口发起');
+  }
+}
+
+/** Turns any outcome into the one answer that crosses the bridge. */
+export async function toIpcResult<T>(run: () => T | Promise<T>): Promise<IpcResult<T>> {
+  try {
+    return succeeded(await run());
+  } catch (error) {
+    if (!(error instanceof Error)) return { ok: false, error: String(error) };
+    const { code } = error as { code?: unknown };
+    return typeof code === 'string' && code
+      ? { ok: false, error: error.message, code }
+      : { ok: false, error: error.message };
+  }
+}

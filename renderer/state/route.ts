@@ -1,0 +1,24 @@
+/** What a window page shows, as its address says. */
+export type PopoutRoute =
+  | { kind: 'main' }
+  | { kind: 'file'; relPath: string }
+  | { kind: 'board'; bookId?: string; bookRoot?: string; pageId?: string };
+
+/** Reads the fragment of the page's address, its "#" included. It never fails. */
+export function parsePopoutRoute(hash: string): PopoutRoute {
+  const mark = hash.indexOf('?');
+  const query = new URLSearchParams(mark < 0 ? '' : hash.slice(mark + 1));
+  const field = (name: string) => query.get(name)?.trim() || undefined;
+
+  // "#popout" begins "#popout-board" too, so the board comes first.
+  if (hash.startsWith('#popout-board')) {
+    return {
+      kind: 'board',
+      bookId: field('bookId'),
+      bookRoot: field('bookRoot'),
+      pageId: field('tab') ?? field('pageId'),
+    };
+  }
+  const relPath = hash.startsWith('#popout') ? field('file') : undefined;
+  return relPath ? { kind: 'file', relPath } : { kind: 'main' };
+}

@@ -1,0 +1,58 @@
+// Builds the back end, the scripts of the bridge and the window pages into dist/.
+import { existsSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { root, run } from './setup.mjs';
+
+const SOURCES = ['shared', 'host', 'main', 'bridge', 'renderer', 'resources', 'package.json', 'vite.config.ts'];
+const STAMP = join(root, 'dist', '.built');
+
+const external = (id) =>
+  id.startsWith('node:') || (!id.startsWith('#') && !id.startsWith('.') && !/^([a-zA-Z]:)?[\\/]/.test(id));
+
+export async function buildBackEnd() {
+  const { rolldown } = await import('rolldown');
+  const workers = filesIn(join(root, 'main')).filter((file) => file.endsWith('.worker.ts'));
+  const input = { main: join(root, 'main/main.ts') };
+  for (const file of workers) input[basename(file, '.ts')] = file;
+  const bundle = await rolldown({ input, platform: 'node', external, cwd: root });
+  await bundle.write({ dir: join(root, 'dist/main'), format: 'esm', sourcemap: true, cleanDir: true });
+  await bundle.close();
+}
+
+/** Two classic scripts that the host runs in every page before the page's own code. */
+export async function buildBridge() {
+  const { rolldown } = await import('rolldown');
+  for (const name of ['page', 'isolated']) {
+    const bundle = await rolldown({ input: join(root, `bridge/${name}.ts`), platform: 'browser', cwd: root });
+    await bundle.write({ file: join(root, `dist/bridge/${name}.js`), format: 'iife', minify: true });
+    await bundle.close();
+  }
+}
+
+export async function buildPages() {
+  const { build } = await import('vite');
+  await build({ root: join(root, 'renderer'), configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
+}
+
+/** Builds when a source is newer than the last build. */
+export async function buildWhenStale() {
+  const built = existsSync(STAMP) ? statSync(STAMP).mtimeMs : 0;
+  const stale = SOURCES.some((source) => filesIn(join(root, source)).some((file) => statSync(file).mtimeMs > built));
+  if (stale) await run('node', ['scripts/build.mjs']);
+}
+
+function filesIn(path) {
+  if (!existsSync(path)) return [];
+  if (!statSync(path).isDirectory()) return [path];
+  return readdirSync(path, { withFileTypes: true, recursive: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name));
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1]).href) {
+  const started = Date.now();
+  await Promise.all([buildBackEnd(), buildBridge(), buildPages()]);
+  writeFileSync(STAMP, '');
+  console.log(`built in ${((Date.now() - started) / 1000).toFixed(1)} s`);
+}

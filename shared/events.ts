@@ -1,0 +1,48 @@
+import type { CloseCheckRequest } from './records/window';
+import type { ThemeMode } from './themes';
+
+/** What the back end tells pages unasked: the payload of each channel. */
+export interface PushedEvents {
+  'window:requestCloseCheck': CloseCheckRequest;
+  'window:maximizedChanged': boolean;
+  'window:quitCancelled': undefined;
+  'workspace:changed': unknown[];
+  'workspace:entriesRenamed': EntriesRenamed;
+  'workspace:themeChanged': ThemeMode;
+  'assistant:event': unknown;
+  'expansion:chunk': unknown;
+  'board:changed': unknown;
+  'cards:changed': unknown;
+  'foreshadow:changed': unknown;
+  'workspace:openFileInMain': string;
+  'updater:stateChanged': unknown;
+  'kb:syncProgress': unknown;
+}
+
+/** Paths are relative to the workspace; pairs keep the order of the batch. */
+export interface EntriesRenamed {
+  workspaceRoot: string;
+  pairs: RenamePair[];
+}
+
+export interface RenamePair {
+  from: string;
+  to: string;
+}
+
+export const SUBSCRIPTIONS = {
+  onWindowCloseCheck: 'window:requestCloseCheck',
+  onWindowMaximizedChanged: 'window:maximizedChanged',
+  onQuitCancelled: 'window:quitCancelled',
+  onWorkspaceChanged: 'workspace:changed',
+  onEntriesRenamed: 'workspace:entriesRenamed',
+  onThemeChanged: 'workspace:themeChanged',
+  onAssistantEvent: 'assistant:event',
+  onExpansionChunk: 'expansion:chunk',
+  onBoardChanged: 'board:changed',
+  onCardsChanged: 'cards:changed',
+  onForeshadowChanged: 'foreshadow:changed',
+  onOpenFileInMain: 'workspace:openFileInMain',
+  onUpdateStateChanged: 'updater:stateChanged',
+  onKbSyncProgress: 'kb:syncProgress',
+} as const satisfies Record<string, keyof PushedEvents>;

@@ -1,0 +1,33 @@
+// biome-ignore lint/suspicious/noExplicitAny: any function describes a call; its own types are kept.
+type AnyCall = (...args: any[]) => unknown;
+
+declare const types: unique symbol;
+
+/**
+ * One operation that pages may ask of the back end: how the page calls it, who may call it
+ * and what travels. Most operations have one argument and it travels as it is; `pack` is for the others.
+ */
+export interface Operation<Call extends AnyCall = AnyCall, Sent = unknown> {
+  readonly caller: 'any' | 'main';
+  readonly pack?: (...args: Parameters<Call>) => Sent;
+  readonly [types]?: { call: Call; sent: Sent };
+}
+
+export type CallOf<O> = O extends Operation<infer Call, infer _> ? Call : never;
+export type SentBy<O> = O extends Operation<infer _, infer Sent> ? Sent : never;
+
+/** Any top-level page of the application may call it, within the scope its window is bound to. */
+export const anyWindow = <Call extends AnyCall, Sent = Parameters<Call>[0]>(
+  pack?: (...args: Parameters<Call>) => Sent,
+): Operation<Call, Sent> => ({ caller: 'any', pack });
+
+/** Refused for every pop-out. */
+export const mainWindow = <Call extends AnyCall, Sent = Parameters<Call>[0]>(
+  pack?: (...args: Parameters<Call>) => Sent,
+): Operation<Call, Sent> => ({ caller: 'main', pack });
+
+/** A path alone, or with the workspace root that the page believes open. */
+export type PathRequest = string | { relPath: string; workspaceRoot: string };
+
+export const withRoot = (relPath: string, workspaceRoot?: string): PathRequest =>
+  workspaceRoot ? { relPath, workspaceRoot } : relPath;
