@@ -1,0 +1,52 @@
+import { describe, expect, test } from 'vitest';
+import { computeLineDiff, splitNormalizedLines } from './line-diff';
+
+const numbered = (count: number, name: string) => Array.from({ length: count }, (_, i) => `${name}${i}`);
+const shown = (...args: Parameters<typeof computeLineDiff>) =>
+  computeLineDiff(...args).diffLines.map(({ type, text }) => `${{ context: ' ', add: '+', del: '-' }[type]}${text}`);
+
+test.each([
+  [undefined, []],
+  ['', []],
+  ['\n', []],
+  ['一', ['一']],
+  ['一\r\n', ['一']],
+  ['一\n\n', ['一', '']],
+  ['\n\n', ['', '']],
+  ['一\r二\r\n三', ['一', '二', '三']],
+])('lines of %j', (text, lines) => expect(splitNormalizedLines(text)).toEqual(lines));
+
+describe('the difference of two texts', () => {
+  test('is empty when only line breaks differ', () => {
+    expect(computeLineDiff('一\r\n二\r\n', '一\n二')).toEqual({ addedLines: 0, removedLines: 0, diffLines: [] });
+  });
+
+  test('shows a changed line with two lines around it, the old one first', () => {
+    expect(computeLineDiff('1\n2\n3\n4\n5\n6\n7', '1\n2\n3\n四\n5\n6\n7')).toMatchObject({
+      addedLines: 1,
+      removedLines: 1,
+    });
+    expect(shown('1\n2\n3\n4\n5\n6\n7', '1\n2\n3\n四\n5\n6\n7')).toEqual([' 2', ' 3', '-4', '+四', ' 5', ' 6']);
+    expect(shown('1\n2\n3', '1\n二\n3', { contextLines: 0 })).toEqual(['-2', '+二']);
+  });
+
+  test('keeps the lines that both middles share, and repeats none between close changes', () => {
+    expect(shown('a\nb\nc\nd', 'x\nb\nc\ny')).toEqual(['-a', '+x', ' b', ' c', '-d', '+y']);
+    expect(shown('', '1\n2\n3')).toEqual(['+1', '+2', '+3']);
+  });
+
+  test('counts everything but lists no more than asked', () => {
+    const before = numbered(400, '旧').join('\n');
+    const after = numbered(400, '新').join('\n');
+    const diff = computeLineDiff(before, after);
+    expect([diff.addedLines, diff.removedLines, diff.diffLines.length]).toEqual([400, 400, 160]);
+    expect(shown(before, after, { maxLines: 0 })).toEqual(['-旧0']);
+  });
+
+  test('gives up looking for shared lines when the changed part is too large', () => {
+    const before = ['a', ...numbered(1998, '旧'), 'b', 'same'].join('\n');
+    const after = ['same', ...numbered(1498, '新'), 'c'].join('\n');
+    const diff = computeLineDiff(before, after);
+    expect([diff.removedLines, diff.addedLines]).toEqual([2001, 1500]);
+  });
+});

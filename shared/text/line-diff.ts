@@ -1,0 +1,104 @@
+export interface DiffLine {
+  type: 'context' | 'add' | 'del';
+  /** The line without its line break. */
+  text: string;
+}
+
+export interface LineDiffResult {
+  /** Both counts cover the whole difference, also where `diffLines` stops at its cap. */
+  addedLines: number;
+  removedLines: number;
+  /** The changed lines with some unchanged ones around them; nothing marks the gaps between places. */
+  diffLines: DiffLine[];
+}
+
+export interface LineDiffOptions {
+  contextLines?: number;
+  maxLines?: number;
+}
+
+/** Above this many cells the middle is shown as all removed, then all added, instead of being compared. */
+const MAX_TABLE_CELLS = 2_500_000;
+
+/** The lines of a text in any line-break style; a final line break opens no further line. */
+export function splitNormalizedLines(text: string | null | undefined): string[] {
+  const lines = (text ?? '').split(/\r\n|\r|\n/);
+  if (lines.at(-1) === '') lines.pop();
+  return lines.length === 1 && lines[0] === '' ? [] : lines;
+}
+
+/** What changed between two texts, line by line. */
+export function computeLineDiff(
+  before: string | null | undefined,
+  after: string | null | undefined,
+  { contextLines = 2, maxLines = 160 }: LineDiffOptions = {},
+): LineDiffResult {
+  const old = splitNormalizedLines(before);
+  const now = splitNormalizedLines(after);
+  const shorter = Math.min(old.length, now.length);
+  let start = 0;
+  while (start < shorter && old[start] === now[start]) start++;
+  let tail = 0;
+  while (tail < shorter - start && old[old.length - 1 - tail] === now[now.length - 1 - tail]) tail++;
+
+  const middle = diffMiddle(old.slice(start, old.length - tail), now.slice(start, now.length - tail));
+  const context = Math.max(0, Math.trunc(contextLines));
+  const end = old.length - tail;
+  return {
+    addedLines: middle.filter((line) => line.type === 'add').length,
+    removedLines: middle.filter((line) => line.type === 'del').length,
+    diffLines: linesNearChanges(
+      [
+        ...old.slice(Math.max(0, start - context), start).map(unchanged),
+        ...middle,
+        ...old.slice(end, end + context).map(unchanged),
+      ],
+      context,
+      Math.max(1, Math.trunc(maxLines)),
+    ),
+  };
+}
+
+const unchanged = (text: string): DiffLine => ({ type: 'context', text });
+const removed = (text: string): DiffLine => ({ type: 'del', text });
+const added = (text: string): DiffLine => ({ type: 'add', text });
+
+function diffMiddle(old: string[], now: string[]): DiffLine[] {
+  const [rows, columns] = [old.length, now.length];
+  if (rows * columns === 0 || rows * columns > MAX_TABLE_CELLS) return [...old.map(removed), ...now.map(added)];
+
+  // common[i * width + j]: the longest common subsequence of old from i and now from j.
+  // It is no longer than the shorter side, which the cap on cells keeps far below 65536.
+  const width = columns + 1;
+  const common = new Uint16Array((rows + 1) * width);
+  for (let i = rows - 1; i >= 0; i--) {
+    for (let j = columns - 1; j >= 0; j--) {
+      const at = i * width + j;
+      common[at] = old[i] === now[j] ? common[at + width + 1]! + 1 : Math.max(common[at + width]!, common[at + 1]!);
+    }
+  }
+
+  const lines: DiffLine[] = [];
+  let i = 0;
+  let j = 0;
+  while (i < rows && j < columns) {
+    if (old[i] === now[j]) {
+      lines.push(unchanged(old[i++]!));
+      j++;
+    } else if (common[(i + 1) * width + j]! >= common[i * width + j + 1]!) lines.push(removed(old[i++]!));
+    else lines.push(added(now[j++]!));
+  }
+  return [...lines, ...old.slice(i).map(removed), ...now.slice(j).map(added)];
+}
+
+function linesNearChanges(lines: DiffLine[], context: number, max: number): DiffLine[] {
+  const shown: DiffLine[] = [];
+  let next = 0;
+  for (let i = 0; i < lines.length && shown.length < max; i++) {
+    if (lines[i]!.type === 'context') continue;
+    const from = Math.max(next, i - context);
+    next = Math.min(lines.length, i + context + 1);
+    shown.push(...lines.slice(from, Math.min(next, from + max - shown.length)));
+  }
+  return shown;
+}
