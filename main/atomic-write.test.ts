@@ -1,0 +1,46 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { atomicWriteFile, atomicWriteFiles } from './atomic-write';
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'atomic-'));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+test('replaces a file and leaves nothing else behind, in folders that it makes', () => {
+  const path = join(folder, '第一卷', '第一章.md');
+  atomicWriteFile(path, 'old');
+  atomicWriteFile(path, '新的正文', { mode: 0o600 });
+  expect(readFileSync(path, 'utf8')).toBe('新的正文');
+  expect(readdirSync(join(folder, '第一卷'))).toEqual(['第一章.md']);
+  if (process.platform !== 'win32') expect(statSync(path).mode & 0o777).toBe(0o600);
+});
+
+test.each(['一', '𠮷', 'é'])('writes a file whose name is as long as names may be (%s)', (character) => {
+  const name = `${character.repeat(Math.floor(252 / Buffer.byteLength(character)))}.md`;
+  atomicWriteFile(join(folder, name), 'text');
+  expect(readdirSync(folder)).toEqual([name]);
+});
+
+test('replaces no file of a batch when one cannot be written', () => {
+  writeFileSync(join(folder, 'a'), 'old');
+  writeFileSync(join(folder, 'b'), '');
+  const files = [
+    [join(folder, 'a'), 'new'],
+    [join(folder, 'b', 'c'), 'new'],
+  ] as const;
+  expect(() => atomicWriteFiles(files)).toThrow();
+  expect(readFileSync(join(folder, 'a'), 'utf8')).toBe('old');
+  expect(readdirSync(folder)).toEqual(['a', 'b']);
+});
+
+test('removes the temporary file when the target cannot be replaced', () => {
+  mkdirSync(join(folder, 'target', 'inside'), { recursive: true });
+  for (const unnamed of [false, true]) {
+    expect(() => atomicWriteFile(join(folder, 'target'), 'text', { unnamed })).toThrow();
+  }
+  expect(readdirSync(folder)).toEqual(['target']);
+});

@@ -1,0 +1,80 @@
+import { randomUUID } from 'node:crypto';
+import { closeSync, fchmodSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+
+export interface AtomicWriteOptions {
+  /** The permission bits of the new file, whatever the process's mask says. */
+  mode?: number;
+  /** Calls the temporary file ".tmp-<process>-<uuid>" instead of "<target's name>.<uuid>.tmp". */
+  unnamed?: boolean;
+}
+
+/**
+ * Replaces a file, or makes it with its folders. Whatever happens, a power cut included, the
+ * file holds its old content or the new, and no temporary file stays when this returns or throws.
+ */
+export function atomicWriteFile(path: string, content: string | Uint8Array, options?: AtomicWriteOptions): void {
+  atomicWriteFiles([[path, content]], options);
+}
+
+/** As `atomicWriteFile`, with the value as indented JSON and a final line feed. */
+export function atomicWriteJson(path: string, value: unknown, options?: AtomicWriteOptions): void {
+  atomicWriteFile(path, jsonText(value), options);
+}
+
+export const jsonText = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`;
+
+/** Replaces several files: none before all their contents are safely on the disk. */
+export function atomicWriteFiles(
+  files: Iterable<readonly [path: string, content: string | Uint8Array]>,
+  options: AtomicWriteOptions = {},
+): void {
+  const written: { temporary: string; path: string }[] = [];
+  try {
+    for (const [path, content] of files) {
+      mkdirSync(dirname(path), { recursive: true });
+      const temporary = join(dirname(path), temporaryName(path, options));
+      written.push({ temporary, path });
+      writeFlushed(temporary, content, options.mode);
+    }
+    for (const { temporary, path } of written) renameSync(temporary, path);
+  } finally {
+    for (const { temporary } of written) removeQuietly(temporary);
+  }
+}
+
+function temporaryName(path: string, { unnamed }: AtomicWriteOptions): string {
+  if (unnamed) return `.tmp-${process.pid}-${randomUUID()}`;
+  const ending = `.${randomUUID()}.tmp`;
+  // File systems take names of up to 255 bytes. A streaming decoder leaves out a character that is cut in two.
+  const name = Buffer.from(basename(path)).subarray(0, 255 - ending.length);
+  return new TextDecoder().decode(name, { stream: true }) + ending;
+}
+
+function writeFlushed(path: string, content: string | Uint8Array, mode?: number): void {
+  const file = openSync(path, 'wx', mode);
+  try {
+    if (mode !== undefined && process.platform !== 'win32') attempt(() => fchmodSync(file, mode));
+    writeFileSync(file, content);
+    flush(file);
+  } finally {
+    closeSync(file);
+  }
+}
+
+function flush(file: number): void {
+  try {
+    fsyncSync(file);
+  } catch (error) {
+    // Some network and user-space file systems cannot flush; everything else is a failed write.
+    if (!['EINVAL', 'ENOSYS', 'ENOTSUP'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
+  }
+}
+
+const removeQuietly = (path: string) => attempt(() => rmSync(path, { force: true }));
+
+function attempt(step: () => void): void {
+  try {
+    step();
+  } catch {}
+}
