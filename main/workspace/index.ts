@@ -1,0 +1,2 @@
+export * from './path-guards';
+export * from './paths';

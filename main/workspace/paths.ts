@@ -1,0 +1,46 @@
+import { realpathSync } from 'node:fs';
+import { isAbsolute, relative, resolve } from 'node:path';
+
+/**
+ * When two paths are the same place, and when one lies inside another. A real path has every link
+ * followed and the spelling of the disk, so real paths of one place are one string.
+ */
+
+/** Fails when nothing is there. */
+export const realPath = (path: string): string => realpathSync.native(path);
+
+/** The real path, or the absolute form of a path where nothing is. */
+export function canonicalizePath(path: string): string {
+  const absolute = resolve(path);
+  try {
+    return realPath(absolute);
+  } catch {
+    return absolute;
+  }
+}
+
+/** The key under which records about a place are kept. */
+export function normalizePathKey(path: string, platform: NodeJS.Platform = process.platform): string {
+  return foldCase(canonicalizePath(path), platform);
+}
+
+/** Compares the strings alone; nothing is looked up. */
+export function samePathString(a: string, b: string, platform: NodeJS.Platform = process.platform): boolean {
+  return foldCase(a, platform) === foldCase(b, platform);
+}
+
+export function sameCanonicalPath(a: string, b: string, platform: NodeJS.Platform = process.platform): boolean {
+  return normalizePathKey(a, platform) === normalizePathKey(b, platform);
+}
+
+/** Compares the paths as they are written; hand in real paths where links matter. */
+export function isStrictlyInside(parent: string, child: string): boolean {
+  const path = relative(parent, child);
+  return path !== '' && path !== '.' && !path.startsWith('..') && !isAbsolute(path);
+}
+
+export function isSameOrInside(parent: string, target: string): boolean {
+  return parent === target || isStrictlyInside(parent, target);
+}
+
+const foldCase = (path: string, platform: NodeJS.Platform) => (platform === 'win32' ? path.toLowerCase() : path);
