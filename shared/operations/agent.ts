@@ -1,24 +1,46 @@
 import { anyWindow, mainWindow } from '../operation';
+import type { CliInstance, CliProbeResult, HarnessOverview } from '../records/agents';
+import type {
+  ConnectionTestResult,
+  ListedApiConnection,
+  ModelListResult,
+  ProbeConnectionPayload,
+  ProviderProfile,
+  SaveApiConnectionPayload,
+  SaveProviderPayload,
+  TestProviderPayload,
+} from '../records/models';
+import type {
+  AppSettings,
+  AppSettingsPatch,
+  ChannelSlot,
+  ChannelTarget,
+  CustomCliConfig,
+  HarnessId,
+} from '../records/settings';
+
+type ClisAndSettings = { clis: CliInstance[]; settings: AppSettings };
 
 export const settings = {
-  getApp: anyWindow<() => unknown>(),
-  updateApp: anyWindow<(patch: unknown) => unknown>(),
-  getProviders: anyWindow<() => unknown>(),
-  saveProvider: mainWindow<(payload: unknown) => unknown>(),
-  testProvider: mainWindow<(payload: unknown) => unknown>(),
-  listApiConnections: anyWindow<() => unknown>(),
-  saveApiConnection: mainWindow<(payload: unknown) => unknown>(),
-  deleteApiConnection: mainWindow<(id: unknown) => unknown>(),
-  fetchApiModels: mainWindow<(payload: unknown) => unknown>(),
-  testApiConnection: mainWindow<(payload: unknown) => unknown>(),
-  getHarnesses: anyWindow<() => unknown>(),
-  refreshHarnesses: anyWindow<() => unknown>(),
-  setActiveHarness: mainWindow<(harnessId: unknown) => unknown>(),
-  setChannelTarget: mainWindow<(payload: unknown) => unknown>(),
-  listClis: anyWindow<(forceRefresh: unknown) => unknown>(),
-  probeCli: mainWindow<(cliId: unknown) => unknown>(),
-  saveCustomCli: mainWindow<(config: unknown) => unknown>(),
-  deleteCustomCli: mainWindow<(cliId: unknown) => unknown>(),
+  getApp: anyWindow<() => AppSettings>(),
+  /** Changes of the update sources, of the provider or of the harness are the main window's alone. */
+  updateApp: anyWindow<(patch: AppSettingsPatch) => AppSettings>(),
+  getProviders: anyWindow<() => ProviderProfile[]>(),
+  saveProvider: mainWindow<(payload: SaveProviderPayload) => ProviderProfile[]>(),
+  testProvider: mainWindow<(payload: TestProviderPayload) => ConnectionTestResult>(),
+  listApiConnections: anyWindow<() => ListedApiConnection[]>(),
+  saveApiConnection: mainWindow<(payload: SaveApiConnectionPayload) => ListedApiConnection[]>(),
+  deleteApiConnection: mainWindow<(id: string) => ListedApiConnection[]>(),
+  fetchApiModels: mainWindow<(payload: ProbeConnectionPayload) => ModelListResult>(),
+  testApiConnection: mainWindow<(payload: ProbeConnectionPayload) => ConnectionTestResult>(),
+  getHarnesses: anyWindow<() => HarnessOverview>(),
+  refreshHarnesses: anyWindow<() => HarnessOverview>(),
+  setActiveHarness: mainWindow<(harnessId: HarnessId) => HarnessOverview>(),
+  setChannelTarget: mainWindow<(payload: { slot: ChannelSlot; target: ChannelTarget }) => AppSettings>(),
+  listClis: anyWindow<(forceRefresh?: boolean) => CliInstance[]>(),
+  probeCli: mainWindow<(cliId: string) => CliProbeResult>(),
+  saveCustomCli: mainWindow<(config: CustomCliConfig) => ClisAndSettings>(),
+  deleteCustomCli: mainWindow<(cliId: string) => ClisAndSettings>(),
 };
 
 export const skills = {

@@ -1,0 +1,186 @@
+import type { ThemeMode } from '../themes';
+
+/** The model that a built-in target gets when it names none; its keys are the valid provider ids. */
+export const DEFAULT_MODEL_BY_PROVIDER = {
+  deepseek: 'deepseek-chat',
+  kimi: 'moonshot-v1-32k',
+  siliconflow: 'Qwen/Qwen2.5-72B-Instruct',
+  dashscope: 'qwen-plus',
+  zhipu: 'glm-4-plus',
+  openrouter: 'anthropic/claude-sonnet-4',
+  openai: 'gpt-4o',
+  anthropic: 'claude-sonnet-4-20250514',
+  gemini: 'gemini-2.5-flash',
+  ollama: 'qwen2.5:14b',
+} as const;
+
+export type ProviderId = keyof typeof DEFAULT_MODEL_BY_PROVIDER;
+
+/** Also the ids that no custom CLI may take. */
+export const VALID_HARNESS_IDS = [
+  'auto',
+  'builtin-engine',
+  'opencode-system',
+  'gemini',
+  'claude',
+  'codex',
+  'agy',
+  'codebuddy',
+  'qoder',
+] as const;
+
+export type HarnessId = (typeof VALID_HARNESS_IDS)[number];
+
+/** Stands for the model that a CLI uses when none is chosen. */
+export const CLI_DEFAULT_MODEL_ID = '__cli_default__';
+
+/** "default" leaves the effort to the tool or model; it is never stored. */
+export type ReasoningEffortLevel = 'default' | 'off' | 'low' | 'medium' | 'high' | 'xhigh' | 'max' | 'ultra';
+
+/** The whole of `settings.json`. Texts that name a path are absolute paths. */
+export interface AppSettings {
+  version: number;
+  settingsSchemaVersion: number;
+  theme: ThemeMode;
+  primaryVaultPath?: string | null;
+  lastWorkspacePath: string | null;
+  /** Newest first. */
+  recentWorkspaces: RecentWorkspace[];
+  activeProviderId: ProviderId;
+  providerConfigs: Partial<Record<ProviderId, ProviderConfig>>;
+  /** Absent until the older provider profiles were turned into connections. */
+  apiConnections?: ApiConnection[];
+  /** Follows `assistantTarget`, which decides. */
+  activeHarnessId: HarnessId;
+  assistantTarget: ChannelTarget;
+  expansionTarget: ChannelTarget;
+  /** The model last chosen on each channel, by channel key. */
+  assistantModelByChannel: Record<string, string>;
+  expansionModelByChannel: Record<string, string>;
+  customClis: CustomCliConfig[];
+  webSearchEnabled: boolean;
+  autoCheckUpdates: boolean;
+  updateChannelMode: UpdateChannelMode;
+  customUpdateBaseUrl?: string;
+  customMirrorPrefix?: string;
+  autoSaveEnabled: boolean;
+  exportTitleMode: ExportTitleMode;
+  kbPriorityEnabled: boolean;
+  kbBookScopeMigrated?: boolean;
+  kbMountsScopeMigrated?: boolean;
+  kbConnectorsScopeMigrated?: boolean;
+  expansionPrefs?: ExpansionPrefs;
+  externalReferenceDbPath?: string | null;
+  standaloneBookPaths?: string[];
+}
+
+/** What pages may change directly; every other field has operations of its own. */
+export type AppSettingsPatch = Partial<
+  Pick<
+    AppSettings,
+    | 'theme'
+    | 'activeProviderId'
+    | 'providerConfigs'
+    | 'activeHarnessId'
+    | 'webSearchEnabled'
+    | 'autoCheckUpdates'
+    | 'updateChannelMode'
+    | 'customUpdateBaseUrl'
+    | 'customMirrorPrefix'
+    | 'autoSaveEnabled'
+    | 'exportTitleMode'
+    | 'kbPriorityEnabled'
+    | 'expansionPrefs'
+  >
+>;
+
+export type UpdateChannelMode = 'auto' | 'official-custom' | 'github-direct';
+export type ExportTitleMode = 'smart_dedupe' | 'filename_strip_h1' | 'body_only';
+
+export interface RecentWorkspace {
+  path: string;
+  name: string;
+  mode: 'vault' | 'single-book';
+  /** ISO 8601. */
+  lastOpenedAt: string;
+}
+
+/** What the user changed of a provider's preset. */
+export interface ProviderConfig {
+  baseUrl?: string;
+  model?: string;
+}
+
+export type ApiProtocol = 'openai' | 'anthropic' | 'gemini' | 'ollama';
+
+/** One model endpoint of the user's; its key is kept elsewhere. */
+export interface ApiConnection {
+  id: string;
+  name: string;
+  protocol: ApiProtocol;
+  baseUrl: string;
+  enabledModels: string[];
+  /** One of `enabledModels`; empty only when there are none. */
+  defaultModel: string;
+  apiKeyOptional?: boolean;
+}
+
+export type ChannelSlot = 'assistant' | 'expansion';
+
+/** What serves a slot: the built-in engine over one connection, or one agent CLI. */
+export type ChannelTarget = BuiltinEngineTarget | ExternalCliTarget;
+
+/** Without connection and provider and with an empty model: no connection is left to serve the slot. */
+export interface BuiltinEngineTarget extends TargetOptions {
+  kind: 'builtin-engine';
+  connectionId?: string;
+  providerId?: ProviderId;
+  modelId: string;
+}
+
+export interface ExternalCliTarget extends TargetOptions {
+  kind: 'external-cli';
+  cliInstanceId: string;
+  modelId: string;
+}
+
+interface TargetOptions {
+  reasoningEffort?: ReasoningEffortLevel;
+  options?: Record<string, string | boolean>;
+}
+
+/** "acp-stdio" tools live on between turns, "headless-cli" tools are started for each. */
+export type CliProtocol = 'acp-stdio' | 'headless-cli';
+
+export interface CustomCliConfig {
+  id: string;
+  name: string;
+  command: string;
+  protocol: CliProtocol;
+  args: string[];
+  expansionArgs?: string[];
+  envVars?: Record<string, string>;
+  customModels: string[];
+  defaultModel?: string;
+  description?: string;
+}
+
+export type ExpansionSyntax = 'paren' | 'double' | 'prefixed';
+export type ExpansionLength = 'default' | 'short' | 'medium' | 'long';
+
+export interface ExpansionPrefs {
+  syntax: ExpansionSyntax;
+  prefix: string;
+  quickMode: boolean;
+  defaultLength: ExpansionLength;
+  autoIncludeMaterials: boolean;
+  /** Exactly four. */
+  selectionQuickActions?: SelectionQuickAction[];
+  stylePrompt?: string;
+}
+
+export interface SelectionQuickAction {
+  id: string;
+  label: string;
+  prompt: string;
+}
