@@ -1,4 +1,5 @@
 import type { CloseCheckRequest } from './records/window';
+import type { EntriesRenamed, WorkspaceChangeEvent } from './records/workspace';
 import type { ThemeMode } from './themes';
 
 /** What the back end tells pages unasked: the payload of each channel. */
@@ -6,7 +7,7 @@ export interface PushedEvents {
   'window:requestCloseCheck': CloseCheckRequest;
   'window:maximizedChanged': boolean;
   'window:quitCancelled': undefined;
-  'workspace:changed': unknown[];
+  'workspace:changed': WorkspaceChangeEvent[];
   'workspace:entriesRenamed': EntriesRenamed;
   'workspace:themeChanged': ThemeMode;
   'assistant:event': unknown;
@@ -17,17 +18,6 @@ export interface PushedEvents {
   'workspace:openFileInMain': string;
   'updater:stateChanged': unknown;
   'kb:syncProgress': unknown;
-}
-
-/** Paths are relative to the workspace; pairs keep the order of the batch. */
-export interface EntriesRenamed {
-  workspaceRoot: string;
-  pairs: RenamePair[];
-}
-
-export interface RenamePair {
-  from: string;
-  to: string;
 }
 
 export const SUBSCRIPTIONS = {

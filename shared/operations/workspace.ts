@@ -1,59 +1,114 @@
 import { anyWindow, mainWindow, type PathRequest, withRoot } from '../operation';
+import type {
+  BookshelfCatalog,
+  BookshelfFolderChoice,
+  CoverPresetId,
+  CreateBookshelfBookRequest,
+  CreatedBookshelfBook,
+  DeletedBook,
+  PickedPath,
+} from '../records/bookshelf';
+import type { DraftRecoveryEntry, DraftSaveRequest } from '../records/drafts';
+import type {
+  BookFolder,
+  BookRequest,
+  CustomTemplate,
+  FileRenameResult,
+  FileWriteRequest,
+  FileWriteResult,
+  ImageDataUrl,
+  NormalizedChapters,
+  SessionSaveRequest,
+  WorkspaceBook,
+  WorkspaceFileContent,
+  WorkspaceSearchMatch,
+  WorkspaceSession,
+  WorkspaceSnapshot,
+} from '../records/workspace';
+import type { ThemeMode } from '../themes';
 
 export const workspace = {
   getSettings: anyWindow<() => unknown>(),
-  setTheme: anyWindow<(theme: unknown) => unknown>(),
-  pickFolder: mainWindow<() => unknown>(),
-  open: anyWindow<(workspaceRoot: unknown) => unknown>(),
-  createDemoVault: mainWindow<(parentDir: unknown) => unknown>(),
-  refresh: anyWindow<() => unknown>(),
-  close: mainWindow<() => unknown>(),
-  removeRecent: mainWindow<(path: unknown) => unknown>(),
-  createBook: mainWindow<(title: unknown) => unknown>(),
-  search: mainWindow<(payload: unknown) => unknown>(),
-  reorderDirectory: mainWindow<(payload: unknown) => unknown>(),
-  normalizeChapters: mainWindow<(payload: unknown) => unknown>(),
-  listTemplates: mainWindow<(payload: unknown) => unknown>(),
+  setTheme: anyWindow<(theme: ThemeMode) => unknown>(),
+  pickFolder: mainWindow<() => PickedPath>(),
+  /** Without a root the main window reopens the last workspace, and a pop-out gets its own. */
+  open: anyWindow<(workspaceRoot?: string) => WorkspaceSnapshot | null>(),
+  /** Null when the writer closed the folder dialog. */
+  createDemoVault: mainWindow<(parentDir?: string) => WorkspaceSnapshot | null>(),
+  refresh: anyWindow<() => WorkspaceSnapshot | null>(),
+  close: mainWindow<() => null>(),
+  removeRecent: mainWindow<(path: string) => unknown>(),
+  createBook: mainWindow<(title: string) => { book: WorkspaceBook; snapshot: WorkspaceSnapshot }>(),
+  search: mainWindow<(payload: { query: string; bookId?: string }) => WorkspaceSearchMatch[]>(),
+  reorderDirectory: mainWindow<(payload: BookFolder & { orderedNames: string[] }) => WorkspaceSnapshot>(),
+  normalizeChapters: mainWindow<(payload: BookFolder) => NormalizedChapters>(),
+  /** Without a book only the workspace's own templates. */
+  listTemplates: mainWindow<(payload?: BookRequest) => CustomTemplate[]>(),
 };
 
 export const bookshelf = {
-  list: mainWindow<() => unknown>(),
-  setPrimaryVault: mainWindow<(folderPath: unknown) => unknown>(),
-  importLocalBook: mainWindow<(folderPath: unknown) => unknown>(),
-  createBook: mainWindow<(payload: unknown) => unknown>(),
-  pickCoverImage: mainWindow<() => unknown>(),
-  setCover: mainWindow<(payload: unknown) => unknown>(),
-  setCoverPreset: mainWindow<(payload: unknown) => unknown>(),
-  clearCover: mainWindow<(payload: unknown) => unknown>(),
-  removeFromShelf: mainWindow<(payload: unknown) => unknown>(),
-  deleteBook: mainWindow<(payload: unknown) => unknown>(),
-  revealFolder: mainWindow<(payload: unknown) => unknown>(),
+  list: mainWindow<() => BookshelfCatalog>(),
+  /** Without a path a folder dialog asks for one; so does `importLocalBook`. */
+  setPrimaryVault: mainWindow<(folderPath?: string) => BookshelfFolderChoice>(),
+  importLocalBook: mainWindow<(folderPath?: string) => BookshelfFolderChoice>(),
+  createBook: mainWindow<(payload: CreateBookshelfBookRequest) => CreatedBookshelfBook>(),
+  pickCoverImage: mainWindow<() => PickedPath>(),
+  setCover: mainWindow<(payload: { bookRoot: string; imagePath: string }) => BookshelfCatalog>(),
+  setCoverPreset: mainWindow<(payload: { bookRoot: string; presetId: CoverPresetId }) => BookshelfCatalog>(),
+  clearCover: mainWindow<(payload: { bookRoot: string }) => BookshelfCatalog>(),
+  removeFromShelf: mainWindow<(payload: { bookRoot: string }) => BookshelfCatalog>(),
+  /** A book that holds words is deleted only with its whole title as `expectedTitle`. */
+  deleteBook: mainWindow<(payload: { bookRoot: string; expectedTitle?: string }) => DeletedBook>(),
+  revealFolder: mainWindow<(payload: { bookRoot: string }) => { revealed: true }>(),
 };
 
 export const drafts = {
-  save: anyWindow<(payload: unknown) => unknown>(),
-  clear: anyWindow<(payload: unknown) => unknown>(),
-  listForWorkspace: anyWindow<(workspaceRoot: unknown) => unknown>(),
+  save: anyWindow<(payload: DraftSaveRequest) => DraftRecoveryEntry>(),
+  clear: anyWindow<(payload: { workspaceRoot?: string; relPath: string }) => { cleared: boolean }>(),
+  /** Newest first, without drafts that equal the document on disk. */
+  listForWorkspace: anyWindow<(workspaceRoot?: string) => DraftRecoveryEntry[]>(),
 };
 
 export const session = {
-  load: mainWindow<(workspaceRoot: unknown) => unknown>(),
-  save: mainWindow<(payload: unknown) => unknown>(),
+  load: mainWindow<(workspaceRoot?: string) => WorkspaceSession | null>(),
+  save: mainWindow<(payload: SessionSaveRequest) => WorkspaceSession>(),
 };
 
+/** `workspaceRoot` names the workspace the page believes open; after a switch the request is refused. */
 export const file = {
-  read: anyWindow<(relPath: string, workspaceRoot?: string) => unknown, PathRequest>(withRoot),
-  write: anyWindow<(payload: unknown) => unknown>(),
-  create: mainWindow<(payload: unknown) => unknown>(),
-  createFolder: mainWindow<(relPath: string, workspaceRoot?: string) => unknown, PathRequest>(withRoot),
-  rename: anyWindow<(payload: unknown) => unknown>(),
-  delete: mainWindow<(relPath: string, workspaceRoot?: string) => unknown, PathRequest>(withRoot),
-  readImageDataUrl: anyWindow<(payload: unknown) => unknown>(),
+  read: anyWindow<(relPath: string, workspaceRoot?: string) => WorkspaceFileContent, PathRequest>(withRoot),
+  write: anyWindow<(payload: FileWriteRequest) => FileWriteResult>(),
+  create:
+    mainWindow<
+      (payload: { relPath: string; content?: string; workspaceRoot?: string }) => {
+        relPath: string;
+        snapshot: WorkspaceSnapshot;
+      }
+    >(),
+  createFolder: mainWindow<
+    (relPath: string, workspaceRoot?: string) => { relPath: string; scaffolded: boolean; snapshot: WorkspaceSnapshot },
+    PathRequest
+  >(withRoot),
+  rename:
+    anyWindow<
+      (payload: { relPath: string; newName: string; workspaceRoot?: string }) => FileRenameResult & {
+        snapshot: WorkspaceSnapshot;
+      }
+    >(),
+  delete: mainWindow<
+    (relPath: string, workspaceRoot?: string) => { relPath: string; snapshot: WorkspaceSnapshot },
+    PathRequest
+  >(withRoot),
+  /** Looks from the workspace root, then beside `canvasRelPath`, then in the book. */
+  readImageDataUrl:
+    anyWindow<(payload: { relPath: string; canvasRelPath?: string; bookRoot?: string }) => ImageDataUrl>(),
 };
 
 export const window = {
-  openPopout: anyWindow<(payload: unknown) => unknown>(),
-  openBoardPopout: anyWindow<(payload: unknown) => unknown>(),
+  openPopout:
+    anyWindow<(payload: { relPath: string; workspaceRoot?: string; title?: string }) => { windowId: number }>(),
+  /** `tab` is the id of the board page to show. */
+  openBoardPopout: anyWindow<(payload: BookRequest & { tab?: string; title?: string }) => { windowId: number }>(),
   focusMainAndOpenFile: anyWindow<(relPath: string, workspaceRoot?: string) => { ok: true }, PathRequest>(withRoot),
   ackCloseCheck: anyWindow<(payload: { requestId: string }) => { ok: boolean }>(),
   confirmClose: anyWindow<(payload: { requestId: string; allow: boolean }) => { ok: boolean }>(),
