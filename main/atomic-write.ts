@@ -1,5 +1,15 @@
 import { randomUUID } from 'node:crypto';
-import { closeSync, fchmodSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  closeSync,
+  fchmodSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 
 export interface AtomicWriteOptions {
@@ -23,6 +33,15 @@ export function atomicWriteJson(path: string, value: unknown, options?: AtomicWr
 }
 
 export const jsonText = (value: unknown) => `${JSON.stringify(value, null, 2)}\n`;
+
+/**
+ * Copies a file that cannot be understood to "<its name>.bad-<time>", for the person to mend by
+ * hand. To be called before the file is written over; when it throws, don't.
+ */
+export function keepBadCopy(path: string): void {
+  const time = new Date().toISOString().replace(/[:.]/g, '-');
+  atomicWriteFile(`${path}.bad-${time}`, readFileSync(path));
+}
 
 /** Replaces several files: none before all their contents are safely on the disk. */
 export function atomicWriteFiles(

@@ -1,0 +1,12 @@
+/** What stored files and pages hand over is anything at all until one of these says otherwise. */
+
+/** A JSON object: neither null nor a list. */
+export const isPlainObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The text without surrounding blanks; nothing when none is left, or when it is no text. */
+export const trimmedText = (value: unknown): string | undefined =>
+  (typeof value === 'string' && value.trim()) || undefined;
+
+/** The first `length` units of a text, without half a character at the end. */
+export const cutText = (text: string, length: number): string => text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '');
