@@ -1,3 +1,4 @@
+import './look/index.css';
 import { createRoot } from 'react-dom/client';
 import { parsePopoutRoute } from './state/route';
 

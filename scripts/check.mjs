@@ -4,17 +4,7 @@ import { buildBackEnd } from './build.mjs';
 import { installWhenMissing, root } from './setup.mjs';
 
 const PROJECTS = ['shared', 'host', 'main', 'bridge', 'renderer', '.'];
-
-/** Runs quietly and answers what it printed when it failed. */
-function attempt(name, args) {
-  return new Promise((resolve) => {
-    const child = spawn(process.execPath, args, { cwd: root, env: { ...process.env, FORCE_COLOR: '0' } });
-    let output = '';
-    child.stdout.on('data', (data) => (output += data));
-    child.stderr.on('data', (data) => (output += data));
-    child.on('exit', (code) => resolve({ name, ok: code === 0, output }));
-  });
-}
+const fix = process.argv.includes('--fix') ? ['--write'] : [];
 
 await installWhenMissing();
 await buildBackEnd();
@@ -23,22 +13,42 @@ const results = await Promise.all([
   attempt('lint', [
     'node_modules/@biomejs/biome/bin/biome',
     'check',
-    ...(process.argv.includes('--fix') ? ['--write'] : []),
-    '--max-diagnostics=40',
+    ...fix,
+    '--reporter=json',
+    '--diagnostic-level=error',
     '.',
   ]),
   attempt('unit tests', ['node_modules/vitest/vitest.mjs', 'run', '--reporter=dot']),
 ]);
+
 for (const { name, ok, output } of results) {
-  if (!ok) console.log(`\n✗ ${name}\n${output}`);
-  else if (name === 'unit tests')
-    console.log(
-      output
-        .split('\n')
-        .filter((line) => /Tests|Duration/.test(line))
-        .join('\n'),
-    );
+  if (!ok) console.log(`\n✗ ${name}\n${name === 'lint' ? brief(output) : output}`);
+  else if (name === 'unit tests') console.log(output.match(/Tests .*/)?.[0]);
 }
 const failed = results.filter((result) => !result.ok);
 console.log(failed.length === 0 ? 'all checks passed' : `failed: ${failed.map((result) => result.name).join(', ')}`);
 process.exitCode = failed.length === 0 ? 0 : 1;
+
+/** Runs quietly and answers what it printed. */
+function attempt(name, args) {
+  return new Promise((resolve) => {
+    const child = spawn(process.execPath, args, { cwd: root, env: { ...process.env, NO_COLOR: '1' } });
+    let output = '';
+    const add = (data) => {
+      output += data;
+    };
+    child.stdout.on('data', add);
+    child.stderr.on('data', add);
+    child.on('exit', (code) => resolve({ name, ok: code === 0, output }));
+  });
+}
+
+/** One line for each finding of the linter instead of a page. */
+function brief(report) {
+  const start = report.indexOf('{"summary"');
+  if (start < 0) return report;
+  const { diagnostics } = JSON.parse(report.slice(start, report.lastIndexOf('}') + 1));
+  return diagnostics
+    .map(({ category, message, location }) => `${location.path}:${location.start.line} ${category} ${message}`)
+    .join('\n');
+}

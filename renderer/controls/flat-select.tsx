@@ -1,0 +1,199 @@
+import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { CaretUpDown } from '#icon/CaretUpDown';
+import { Check } from '#icon/Check';
+import { computeMenuGeometry, type MenuGeometry } from './menu-geometry';
+
+export interface FlatSelectOption {
+  value: string;
+  label: string;
+  description?: string;
+  disabled?: boolean;
+}
+
+export interface FlatSelectGroup {
+  /** Empty for a group without a heading. */
+  label: string;
+  options: readonly FlatSelectOption[];
+}
+
+interface FlatSelectProps {
+  value: string;
+  onChange: (value: string) => void;
+  options?: readonly FlatSelectOption[];
+  /** Replaces `options` when there are any. */
+  groups?: readonly FlatSelectGroup[];
+  placeholder?: string;
+  disabled?: boolean;
+  compact?: boolean;
+  ariaLabel?: string;
+  id?: string;
+  className?: string;
+}
+
+/** A single choice whose menu floats above everything, dialogs included, and stays inside the window. */
+export function FlatSelect({
+  value,
+  options = [],
+  placeholder = '请选择…',
+  disabled = false,
+  ...props
+}: FlatSelectProps) {
+  const groups = props.groups?.length ? props.groups : [{ label: '', options }];
+  const flat = groups.flatMap((group) => group.options);
+  const [open, setOpen] = useState(false);
+  const [highlighted, setHighlighted] = useState(-1);
+  const [geometry, setGeometry] = useState<MenuGeometry | null>(null);
+  const trigger = useRef<HTMLButtonElement>(null);
+  const menu = useRef<HTMLDivElement>(null);
+  const menuId = useId();
+  const chosen = flat.find((option) => option.value === value);
+
+  const openMenu = () => {
+    const current = flat.findIndex((option) => option.value === value && !option.disabled);
+    setHighlighted(current >= 0 ? current : flat.findIndex((option) => !option.disabled));
+    setOpen(true);
+  };
+  const closeMenu = (restoreFocus: boolean) => {
+    setOpen(false);
+    if (restoreFocus) requestAnimationFrame(() => trigger.current?.focus());
+  };
+  const commitIdx = (index: number) => {
+    const option = flat[index];
+    if (!option || option.disabled) return;
+    props.onChange(option.value);
+    closeMenu(true);
+  };
+  const moveHighlight = (delta: 1 | -1, from = highlighted) => {
+    for (let step = 1; step <= flat.length; step++) {
+      const index = (from + delta * step + flat.length * 2) % flat.length;
+      if (!flat[index]!.disabled) return setHighlighted(index);
+    }
+  };
+
+  useLayoutEffect(() => {
+    if (!open) return;
+    const updatePosition = () => {
+      const viewport = { width: window.innerWidth, height: window.innerHeight };
+      setGeometry(computeMenuGeometry(trigger.current!.getBoundingClientRect(), flat.length, viewport));
+    };
+    const scrolled = (event: Event) => {
+      if (!menu.current?.contains(event.target as Node)) updatePosition();
+    };
+    updatePosition();
+    window.addEventListener('resize', updatePosition);
+    window.addEventListener('scroll', scrolled, true);
+    return () => {
+      window.removeEventListener('resize', updatePosition);
+      window.removeEventListener('scroll', scrolled, true);
+    };
+  }, [open, flat.length]);
+
+  useEffect(() => {
+    if (!open) return;
+    const pressed = (event: MouseEvent) => {
+      const target = event.target as Node;
+      if (!trigger.current?.contains(target) && !menu.current?.contains(target)) setOpen(false);
+    };
+    const escaped = (event: globalThis.KeyboardEvent) => {
+      if (event.key !== 'Escape') return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      setOpen(false);
+      requestAnimationFrame(() => trigger.current?.focus());
+    };
+    window.addEventListener('mousedown', pressed, true);
+    window.addEventListener('keydown', escaped, true);
+    return () => {
+      window.removeEventListener('mousedown', pressed, true);
+      window.removeEventListener('keydown', escaped, true);
+    };
+  }, [open]);
+
+  useEffect(() => {
+    if (open) menu.current?.querySelector('.is-highlighted')?.scrollIntoView({ block: 'nearest' });
+  }, [open, highlighted, geometry]);
+
+  const handleKeyDown = (event: KeyboardEvent) => {
+    const act = {
+      ArrowDown: () => (open ? moveHighlight(1) : openMenu()),
+      ArrowUp: () => (open ? moveHighlight(-1) : openMenu()),
+      Enter: () => (open ? commitIdx(highlighted) : openMenu()),
+      ' ': () => (open ? commitIdx(highlighted) : openMenu()),
+      Home: () => open && moveHighlight(1, -1),
+      End: () => open && moveHighlight(-1, flat.length),
+    }[event.key];
+    if (!act || (!open && (event.key === 'Home' || event.key === 'End'))) return;
+    event.preventDefault();
+    act();
+  };
+
+  let index = -1;
+  return (
+    <>
+      <button
+        ref={trigger}
+        id={props.id}
+        type="button"
+        role="combobox"
+        aria-expanded={open}
+        aria-controls={menuId}
+        aria-haspopup="listbox"
+        aria-activedescendant={open && highlighted >= 0 ? `${menuId}-${highlighted}` : undefined}
+        aria-label={props.ariaLabel}
+        className={`select ${props.compact ? 'is-compact' : ''} ${chosen ? '' : 'is-empty'} ${props.className ?? ''}`}
+        disabled={disabled}
+        onClick={() => (open ? closeMenu(false) : openMenu())}
+        onKeyDown={handleKeyDown}
+      >
+        <span className="cut">{chosen?.label ?? placeholder}</span>
+        <CaretUpDown className="icon" />
+      </button>
+      {open &&
+        geometry &&
+        createPortal(
+          <div
+            ref={menu}
+            id={menuId}
+            role="listbox"
+            aria-label={props.ariaLabel}
+            className="menu select-menu"
+            style={geometry}
+            tabIndex={-1}
+          >
+            {groups.map((group) => (
+              // biome-ignore lint/a11y/useSemanticElements: a listbox groups its options by role.
+              <div key={group.label} role="group" aria-label={group.label || undefined}>
+                {group.label && <div className="menu-title">{group.label}</div>}
+                {group.options.map((option) => {
+                  index += 1;
+                  const at = index;
+                  return (
+                    <button
+                      key={option.value}
+                      id={`${menuId}-${at}`}
+                      type="button"
+                      role="option"
+                      tabIndex={-1}
+                      aria-selected={option.value === value}
+                      aria-disabled={option.disabled}
+                      className={`menu-item ${at === highlighted ? 'is-highlighted' : ''}`}
+                      onPointerMove={() => !option.disabled && setHighlighted(at)}
+                      onClick={() => commitIdx(at)}
+                    >
+                      <span className="cut">
+                        {option.label}
+                        {option.description && <small>{option.description}</small>}
+                      </span>
+                      {option.value === value && <Check className="icon" />}
+                    </button>
+                  );
+                })}
+              </div>
+            ))}
+          </div>,
+          trigger.current?.closest('dialog') ?? document.body,
+        )}
+    </>
+  );
+}

@@ -1,0 +1,33 @@
+/** Where a select's menu opens, in viewport pixels: from the top edge downwards or from the bottom edge upwards. */
+export interface MenuGeometry {
+  top?: number;
+  bottom?: number;
+  left: number;
+  minWidth: number;
+  maxWidth: number;
+  maxHeight: number;
+}
+
+const ROW = 32;
+const MARGIN = 8;
+const GAP = 4;
+
+export function computeMenuGeometry(
+  trigger: Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>,
+  optionCount: number,
+  viewport: { width: number; height: number },
+): MenuGeometry {
+  const desired = Math.min(280, Math.max(84, Math.min(optionCount, 8) * ROW + 12));
+  const below = viewport.height - trigger.bottom - MARGIN;
+  const above = trigger.top - MARGIN;
+  const minWidth = Math.max(trigger.width, 132);
+  const height = (space: number) => Math.max(110, Math.min(280, space));
+  return {
+    ...(below < desired && above > below
+      ? { bottom: viewport.height - trigger.top + GAP, maxHeight: height(above) }
+      : { top: trigger.bottom + GAP, maxHeight: height(below) }),
+    left: Math.max(MARGIN, Math.min(trigger.left, viewport.width - minWidth - MARGIN)),
+    minWidth,
+    maxWidth: Math.min(360, viewport.width - 2 * MARGIN),
+  };
+}
