@@ -1,3 +1,7 @@
+import type { BoardDocument } from './records/board';
+import type { CardCollection } from './records/cards';
+import type { ExpansionChunk } from './records/expansion';
+import type { ForeshadowStore } from './records/foreshadow';
 import type { CloseCheckRequest } from './records/window';
 import type { EntriesRenamed, WorkspaceChangeEvent } from './records/workspace';
 import type { ThemeMode } from './themes';
@@ -11,13 +15,18 @@ export interface PushedEvents {
   'workspace:entriesRenamed': EntriesRenamed;
   'workspace:themeChanged': ThemeMode;
   'assistant:event': unknown;
-  'expansion:chunk': unknown;
-  'board:changed': unknown;
-  'cards:changed': unknown;
-  'foreshadow:changed': unknown;
+  'expansion:chunk': ExpansionChunk;
+  'board:changed': OfBook & { board: BoardDocument };
+  'cards:changed': OfBook & { collection: CardCollection };
+  'foreshadow:changed': OfBook & { store: ForeshadowStore };
   'workspace:openFileInMain': string;
   'updater:stateChanged': unknown;
   'kb:syncProgress': unknown;
+}
+
+interface OfBook {
+  bookId: string;
+  bookRoot: string;
 }
 
 export const SUBSCRIPTIONS = {

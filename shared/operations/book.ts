@@ -1,54 +1,96 @@
 import { anyWindow, mainWindow } from '../operation';
+import type { AutoOutlineItem, BoardDocument, BoardPatchOp, OutlinePresetData } from '../records/board';
+import type { BookIndex, BookPreferences, BookWritingStats, EntityGraph } from '../records/book';
+import type { BookCard, CardCollection, CardExportRequest, CardExportResult, CardInput } from '../records/cards';
+import type {
+  ExpansionGenerateRequest,
+  ExpansionMaterial,
+  ExpansionMaterialsRequest,
+  ExpansionResult,
+} from '../records/expansion';
+import type {
+  ExportPreview,
+  ExportResult,
+  ExportRunRequest,
+  ExportSelection,
+  ExportVolumeChoice,
+} from '../records/export';
+import type { ForeshadowInput, ForeshadowItem, ForeshadowStatus, ForeshadowStore } from '../records/foreshadow';
+import type {
+  SnapshotRecordRequest,
+  SnapshotRestoreResult,
+  TimeMachineSnapshot,
+  TimeMachineSnapshotContent,
+} from '../records/time-machine';
+import type { BookRequest } from '../records/workspace';
 
 export const board = {
-  read: anyWindow<(payload: unknown) => unknown>(),
-  write: anyWindow<(payload: unknown) => unknown>(),
-  patch: anyWindow<(payload: unknown) => unknown>(),
-  getAutoOutline: anyWindow<(payload: unknown) => unknown>(),
-  getOutlinePresetData: anyWindow<(payload: unknown) => unknown>(),
+  read: anyWindow<(payload: BookRequest) => BoardDocument>(),
+  write: anyWindow<(payload: BookRequest & { board: BoardDocument }) => BoardDocument>(),
+  /** All of the operations are applied or none. */
+  patch: anyWindow<(payload: BookRequest & { ops: BoardPatchOp[] }) => BoardDocument>(),
+  getAutoOutline: anyWindow<(payload: BookRequest) => AutoOutlineItem[]>(),
+  getOutlinePresetData:
+    anyWindow<(payload: BookRequest & { sourceDir?: string; relPaths?: string[] }) => OutlinePresetData>(),
 };
 
 export const foreshadow = {
-  list: anyWindow<(payload: unknown) => unknown>(),
-  upsert: anyWindow<(payload: unknown) => unknown>(),
-  toggleStatus: anyWindow<(payload: unknown) => unknown>(),
-  delete: anyWindow<(payload: unknown) => unknown>(),
+  list: anyWindow<(payload: BookRequest) => ForeshadowStore>(),
+  upsert:
+    anyWindow<
+      (payload: BookRequest & { input: ForeshadowInput }) => { store: ForeshadowStore; item: ForeshadowItem }
+    >(),
+  toggleStatus:
+    anyWindow<
+      (payload: BookRequest & { id: string; status: ForeshadowStatus; resolvedRelPath?: string }) => {
+        store: ForeshadowStore;
+        item: ForeshadowItem;
+      }
+    >(),
+  delete: anyWindow<(payload: BookRequest & { id: string }) => { store: ForeshadowStore; deleted: boolean }>(),
 };
 
 export const cards = {
-  list: anyWindow<(payload: unknown) => unknown>(),
-  upsert: anyWindow<(payload: unknown) => unknown>(),
-  delete: anyWindow<(payload: unknown) => unknown>(),
-  exportToMd: anyWindow<(payload: unknown) => unknown>(),
+  list: anyWindow<(payload: BookRequest) => CardCollection>(),
+  upsert: anyWindow<(payload: BookRequest & { input: CardInput }) => { collection: CardCollection; card: BookCard }>(),
+  delete: anyWindow<(payload: BookRequest & { id: string }) => { collection: CardCollection; deleted: boolean }>(),
+  exportToMd: anyWindow<(payload: BookRequest & CardExportRequest) => CardExportResult>(),
 };
 
 export const graph = {
-  getEntityGraph: anyWindow<(payload: unknown) => unknown>(),
+  getEntityGraph: anyWindow<(payload: BookRequest & { includeOutline?: boolean }) => EntityGraph>(),
 };
 
 export const book = {
-  getIndex: anyWindow<(payload: unknown) => unknown>(),
-  getWritingStats: anyWindow<(payload: unknown) => unknown>(),
-  getPrefs: anyWindow<(payload: unknown) => unknown>(),
-  savePrefs: anyWindow<(payload: unknown) => unknown>(),
-  resolveExpansionMaterials: anyWindow<(payload: unknown) => unknown>(),
-  listAllMaterials: anyWindow<(payload: unknown) => unknown>(),
+  getIndex: anyWindow<(payload: BookRequest) => BookIndex>(),
+  getWritingStats: anyWindow<(payload: BookRequest) => BookWritingStats>(),
+  getPrefs: anyWindow<(payload: BookRequest) => BookPreferences>(),
+  /** Theme and cover stay as stored unless they are given. */
+  savePrefs: anyWindow<(payload: BookRequest & { prefs: BookPreferences }) => BookPreferences>(),
+  /** Best first, with those to send already selected. */
+  resolveExpansionMaterials: anyWindow<(payload: BookRequest & ExpansionMaterialsRequest) => ExpansionMaterial[]>(),
+  listAllMaterials: anyWindow<(payload: BookRequest) => ExpansionMaterial[]>(),
 };
 
 export const expansion = {
-  generate: anyWindow<(payload: unknown) => unknown>(),
-  cancel: anyWindow<(requestId: unknown) => unknown>(),
+  /** The text arrives in chunks on the way, at the asking window only. */
+  generate: anyWindow<(payload: ExpansionGenerateRequest) => ExpansionResult>(),
+  cancel: anyWindow<(requestId: string) => { cancelled: boolean }>(),
 };
 
 export const timeMachine = {
-  record: anyWindow<(payload: unknown) => unknown>(),
-  list: anyWindow<(payload: unknown) => unknown>(),
-  get: anyWindow<(payload: unknown) => unknown>(),
-  restore: anyWindow<(payload: unknown) => unknown>(),
+  /** Null when the chapter's newest version is the same text. */
+  record: anyWindow<(payload: BookRequest & SnapshotRecordRequest) => TimeMachineSnapshot | null>(),
+  list: anyWindow<(payload: BookRequest & { relPath: string; limit?: number }) => TimeMachineSnapshot[]>(),
+  get: anyWindow<(payload: BookRequest & { snapshotId: string }) => TimeMachineSnapshotContent | null>(),
+  restore:
+    anyWindow<
+      (payload: BookRequest & { snapshotId: string; currentEditorContent?: string }) => SnapshotRestoreResult
+    >(),
 };
 
 export const exporting = {
-  listVolumes: anyWindow<(payload: unknown) => unknown>(),
-  preview: anyWindow<(payload: unknown) => unknown>(),
-  run: mainWindow<(payload: unknown) => unknown>(),
+  listVolumes: anyWindow<(payload: BookRequest) => ExportVolumeChoice[]>(),
+  preview: anyWindow<(payload: BookRequest & ExportSelection) => ExportPreview>(),
+  run: mainWindow<(payload: BookRequest & ExportRunRequest) => ExportResult>(),
 };

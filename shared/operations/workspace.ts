@@ -9,6 +9,7 @@ import type {
   PickedPath,
 } from '../records/bookshelf';
 import type { DraftRecoveryEntry, DraftSaveRequest } from '../records/drafts';
+import type { AppSettings } from '../records/settings';
 import type {
   BookFolder,
   BookRequest,
@@ -28,8 +29,8 @@ import type {
 import type { ThemeMode } from '../themes';
 
 export const workspace = {
-  getSettings: anyWindow<() => unknown>(),
-  setTheme: anyWindow<(theme: ThemeMode) => unknown>(),
+  getSettings: anyWindow<() => AppSettings>(),
+  setTheme: anyWindow<(theme: ThemeMode) => AppSettings>(),
   pickFolder: mainWindow<() => PickedPath>(),
   /** Without a root the main window reopens the last workspace, and a pop-out gets its own. */
   open: anyWindow<(workspaceRoot?: string) => WorkspaceSnapshot | null>(),
@@ -37,7 +38,7 @@ export const workspace = {
   createDemoVault: mainWindow<(parentDir?: string) => WorkspaceSnapshot | null>(),
   refresh: anyWindow<() => WorkspaceSnapshot | null>(),
   close: mainWindow<() => null>(),
-  removeRecent: mainWindow<(path: string) => unknown>(),
+  removeRecent: mainWindow<(path: string) => AppSettings>(),
   createBook: mainWindow<(title: string) => { book: WorkspaceBook; snapshot: WorkspaceSnapshot }>(),
   search: mainWindow<(payload: { query: string; bookId?: string }) => WorkspaceSearchMatch[]>(),
   reorderDirectory: mainWindow<(payload: BookFolder & { orderedNames: string[] }) => WorkspaceSnapshot>(),

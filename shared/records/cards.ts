@@ -1,0 +1,64 @@
+/** The colours of cards and of board frames. */
+export const BOOK_CARD_COLORS = ['yellow', 'blue', 'green', 'pink', 'purple', 'gray'] as const;
+export type BookCardColor = (typeof BOOK_CARD_COLORS)[number];
+
+/** Lengths count UTF-16 code units; longer texts are cut. */
+export const MAX_CARD_TITLE_CHARS = 160;
+export const MAX_CARD_CONTENT_CHARS = 100_000;
+export const MAX_CARD_TAGS = 20;
+export const MAX_TAG_CHARS = 40;
+
+/** A book's card box. */
+export interface CardCollection {
+  version: 1;
+  updatedAt: string;
+  cards: BookCard[];
+}
+
+export interface BookCard {
+  id: string;
+  title: string;
+  content: string;
+  color: BookCardColor;
+  tags: string[];
+  pinnedTop?: boolean;
+  origin: CardOrigin;
+  createdAt: string;
+  updatedAt: string;
+}
+
+/** Where a card came from; paths are relative to the book. */
+export type CardOrigin =
+  | { kind: 'manual' }
+  | { kind: 'doc-whole'; relPath: string }
+  | { kind: 'doc-excerpt'; relPath: string; anchorSnippet: string; createdAtLine?: number }
+  | {
+      kind: 'storyline-export';
+      pageId: string;
+      pageName: string;
+      nodeIds: string[];
+      sparklinePoints?: { x: number; y: number }[];
+    };
+
+/** With the id of a card, what is absent stays as it is; else a new card is made. */
+export type CardInput = Pick<BookCard, 'title'> &
+  Partial<Pick<BookCard, 'id' | 'content' | 'color' | 'tags' | 'pinnedTop' | 'origin'>>;
+
+/** Without `cardId` the title and content are written as they are given. */
+export interface CardExportRequest {
+  cardId?: string;
+  title?: string;
+  content?: string;
+  /** Relative to the book; absent means its outline folder. */
+  targetDir?: string;
+  /** False keeps the card's origin instead of binding it to the new document. */
+  bindOrigin?: boolean;
+}
+
+export interface CardExportResult {
+  relPath: string;
+  title: string;
+  /** Present, like `collection`, when the card was bound to the new document. */
+  card?: BookCard;
+  collection?: CardCollection;
+}

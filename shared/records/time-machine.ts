@@ -1,0 +1,32 @@
+/** The last two are taken by the program itself, before it overwrites a chapter. */
+export type SnapshotTrigger = 'auto_interval' | 'blur' | 'save' | 'before_restore' | 'ai_before_write';
+
+/** One kept version of a chapter. */
+export interface TimeMachineSnapshot {
+  id: string;
+  /** Relative to the book, inside its manuscript folder. */
+  relPath: string;
+  contentHash: string;
+  wordCount: number;
+  trigger: SnapshotTrigger;
+  createdAt: string;
+}
+
+export interface TimeMachineSnapshotContent extends TimeMachineSnapshot {
+  content: string;
+}
+
+export interface SnapshotRecordRequest {
+  relPath: string;
+  content: string;
+  trigger: SnapshotTrigger;
+}
+
+export interface SnapshotRestoreResult {
+  snapshot: TimeMachineSnapshotContent;
+  /** What the chapter held before; null when there was nothing to keep. */
+  backupSnapshot: TimeMachineSnapshot | null;
+  restoredContent: string;
+  relPath: string;
+  contentHash: string;
+}
