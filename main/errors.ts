@@ -12,3 +12,15 @@ export class SandboxError extends Error {
     super(message);
   }
 }
+
+/** A configuration file of a book that does not hold what it must; the message names the field. */
+export class BookConfigValidationError extends Error {
+  override readonly name = 'BookConfigValidationError';
+
+  constructor(
+    readonly code: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}

@@ -1,2 +1,3 @@
+export * from './book-files';
 export * from './path-guards';
 export * from './paths';

@@ -1,0 +1,62 @@
+import { BOOK_CONFIG_DIR, BOOK_PREFS_FILENAME } from '#shared/book-folder';
+import { isThemeMode, type ThemeMode } from '#shared/themes';
+import { isPlainObject } from '#shared/values';
+import { BookConfigValidationError } from '../errors';
+import { readBookConfigJson, type WriteSnapshot, writeBookConfigJson } from '../workspace';
+import { assertFiniteNumber } from './validation';
+
+/** How one book wants to be written in; kept in its book.json. */
+export interface BookPreferences {
+  version: 1;
+  dailyWordGoal: number;
+  firstLineIndent: boolean;
+  entityHighlightEnabled: boolean;
+  typewriterMode: boolean;
+  theme?: ThemeMode;
+  coverPresetId?: string;
+}
+
+export const createDefaultBookPrefs = (): BookPreferences => ({
+  version: 1,
+  dailyWordGoal: 4000,
+  firstLineIndent: true,
+  entityHighlightEnabled: true,
+  typewriterMode: false,
+});
+
+/** Gives back a fresh record of the known fields, or throws; nothing is filled in. */
+export function validateBookPrefs(input: unknown): BookPreferences {
+  if (!isPlainObject(input)) throw invalid('book.json root must be an object');
+  if (input.version !== 1) throw invalid('book.json version must be 1');
+  const dailyWordGoal = assertFiniteNumber(input.dailyWordGoal, 'dailyWordGoal');
+  if (dailyWordGoal < 0) throw invalid('dailyWordGoal must be >= 0');
+  const { firstLineIndent, entityHighlightEnabled, typewriterMode, theme, coverPresetId } = input;
+  if (!isFlag(firstLineIndent) || !isFlag(entityHighlightEnabled) || !isFlag(typewriterMode)) {
+    throw invalid('BookPreferences flags must be booleans');
+  }
+  const prefs: BookPreferences = { version: 1, dailyWordGoal, firstLineIndent, entityHighlightEnabled, typewriterMode };
+  if (theme !== undefined) {
+    if (!isThemeMode(theme)) throw invalid('theme must be harebloom, bamboo, iris, light, sepia, or dark');
+    prefs.theme = theme;
+  }
+  if (coverPresetId !== undefined) {
+    const id = typeof coverPresetId === 'string' ? coverPresetId.trim() : '';
+    if (!/^[a-z0-9][\w-]{0,47}$/i.test(id)) throw invalid('coverPresetId must be a valid preset identifier');
+    prefs.coverPresetId = id;
+  }
+  return prefs;
+}
+
+/** The defaults when the book has no book.json; a broken one fails and is left as it is. */
+export function readBookPrefs(bookRoot: string): BookPreferences {
+  const stored = readBookConfigJson(bookRoot, BOOK_PREFS_FILENAME);
+  return stored === undefined ? createDefaultBookPrefs() : validateBookPrefs(stored);
+}
+
+export function writeBookPrefs(bookRoot: string, prefs: unknown): WriteSnapshot {
+  const relPath = `${BOOK_CONFIG_DIR}/${BOOK_PREFS_FILENAME}`;
+  return writeBookConfigJson(bookRoot, BOOK_PREFS_FILENAME, relPath, validateBookPrefs(prefs));
+}
+
+const isFlag = (value: unknown) => typeof value === 'boolean';
+const invalid = (message: string) => new BookConfigValidationError('INVALID_BOOK_PREFS_SCHEMA', message);

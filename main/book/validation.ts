@@ -1,0 +1,66 @@
+import { BookConfigValidationError } from '../errors';
+
+/**
+ * The checks that the formats of a book's configuration files share. Each names the failing field
+ * by its path and gives the value back unchanged.
+ */
+
+export function assertNonEmptyString(value: unknown, field: string): string {
+  if (typeof value === 'string' && value.trim() && !value.includes('\0')) return value;
+  throw invalid(`${field} must be a non-empty string`);
+}
+
+export function assertOptionalString(value: unknown, field: string): string | undefined {
+  if (value === undefined || (typeof value === 'string' && !value.includes('\0'))) return value;
+  throw invalid(`${field} must be a valid string`);
+}
+
+export function assertFiniteNumber(value: unknown, field: string): number {
+  if (Number.isFinite(value)) return value as number;
+  throw invalid(`${field} must be a finite number`);
+}
+
+/** A link to a Markdown document of the same book, given back with single "/" separators. */
+export function validateLinkedRelPath(value: unknown, field = 'linkedRelPath'): string {
+  const refuse = (problem: string) => new BookConfigValidationError('INVALID_LINKED_PATH', `${field} ${problem}`);
+  const { problem, segments } = readRelPath(value);
+  if (problem) {
+    throw refuse(
+      {
+        text: 'is invalid',
+        absolute: 'must be a relative path',
+        traversal: 'contains forbidden path traversal',
+        hidden: 'cannot reference hidden directories',
+      }[problem],
+    );
+  }
+  if (!segments.at(-1)?.toLowerCase().endsWith('.md')) throw refuse('must reference a .md file');
+  return segments.join('/');
+}
+
+/** A folder of the same book, given back with single "/" separators. */
+export function validateOptionalRelDir(value: unknown, field: string): string | undefined {
+  if (value === undefined) return undefined;
+  const { problem, segments } = readRelPath(value);
+  if (!problem) return segments.join('/');
+  const messages = {
+    text: 'must be a valid relative directory',
+    absolute: 'must be relative',
+    traversal: 'contains forbidden directory segment',
+    hidden: 'contains forbidden directory segment',
+  };
+  throw invalid(`${field} ${messages[problem]}`);
+}
+
+type PathProblem = 'text' | 'absolute' | 'traversal' | 'hidden';
+
+function readRelPath(value: unknown): { problem?: PathProblem; segments: string[] } {
+  if (typeof value !== 'string' || !value.trim() || value.includes('\0')) return { problem: 'text', segments: [] };
+  if (/^([/\\]|[a-z]:)/i.test(value)) return { problem: 'absolute', segments: [] };
+  const segments = value.split(/[/\\]+/).filter(Boolean);
+  if (segments.some((segment) => segment === '.' || segment === '..')) return { problem: 'traversal', segments };
+  if (segments.some((segment) => segment.startsWith('.'))) return { problem: 'hidden', segments };
+  return { segments };
+}
+
+const invalid = (message: string) => new BookConfigValidationError('INVALID_BOARD_SCHEMA', message);

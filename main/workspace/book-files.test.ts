@@ -1,0 +1,74 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import {
+  atomicWriteInsideRoot,
+  readBookConfigJson,
+  resolveBookConfigFile,
+  walkMarkdownFiles,
+  writeBookConfigJson,
+} from './book-files';
+import { realPath } from './paths';
+
+let book: string;
+beforeEach(() => {
+  book = realPath(mkdtempSync(join(tmpdir(), 'book-')));
+});
+afterEach(() => rmSync(book, { recursive: true }));
+
+test('a write stays inside the root and refuses links on its way', () => {
+  atomicWriteInsideRoot(book, join(book, '正文/第一卷/第1章.md'), '雨');
+  expect(readFileSync(join(book, '正文/第一卷/第1章.md'), 'utf8')).toBe('雨');
+
+  const outside = realPath(mkdtempSync(join(tmpdir(), 'outside-')));
+  symlinkSync(outside, join(book, '外'));
+  writeFileSync(join(outside, 'a.md'), '别人的');
+  symlinkSync(join(outside, 'a.md'), join(book, 'a.md'));
+  for (const path of ['外/b.md', '外/新/b.md', 'a.md']) {
+    const write = () => atomicWriteInsideRoot(book, join(book, path), '错');
+    expect(write).toThrow(expect.objectContaining({ code: 'SYMLINK_FORBIDDEN' }));
+  }
+  expect(() => atomicWriteInsideRoot(book, join(outside, 'a.md'), '错')).toThrow('目标路径越界');
+  expect(readdirSync(outside)).toEqual(['a.md']);
+  expect(readFileSync(join(outside, 'a.md'), 'utf8')).toBe('别人的');
+  rmSync(outside, { recursive: true });
+});
+
+test('a configuration file is written as JSON, and the answer tells what changed', () => {
+  const write = (value: unknown) => writeBookConfigJson(book, 'cards.json', '.quilvane/cards.json', value);
+  expect(readBookConfigJson(book, 'cards.json')).toBeUndefined();
+  expect(write({ a: 1 })).toMatchObject({ existedBefore: false, beforeContent: '', addedLines: 3, removedLines: 0 });
+  expect(write({ a: 2 })).toMatchObject({
+    relPath: '.quilvane/cards.json',
+    existedBefore: true,
+    beforeContent: '{\n  "a": 1\n}\n',
+    afterContent: '{\n  "a": 2\n}\n',
+    addedLines: 1,
+    removedLines: 1,
+  });
+  expect(readBookConfigJson(book, 'cards.json')).toEqual({ a: 2 });
+  expect(readdirSync(join(book, '.quilvane'))).toEqual(['cards.json']);
+
+  expect(() => resolveBookConfigFile(book, 'cover.png')).toThrow('禁止访问隐藏目录或系统目录');
+  writeFileSync(join(book, '.quilvane/order.json'), '{');
+  expect(() => readBookConfigJson(book, 'order.json')).toThrow(
+    expect.objectContaining({ code: 'INVALID_JSON', message: 'order.json 不是合法的 JSON' }),
+  );
+  mkdirSync(join(book, '.quilvane/board.json'));
+  expect(() => writeBookConfigJson(book, 'board.json', '.quilvane/board.json', {})).toThrow(
+    '目标路径不是文件: .quilvane/board.json',
+  );
+});
+
+test('the walk visits Markdown files in order and leaves out links, hidden and named folders', () => {
+  for (const folder of ['b', '.git', '模板', 'a']) {
+    mkdirSync(join(book, folder));
+    writeFileSync(join(book, folder, 'x.MD'), '');
+  }
+  writeFileSync(join(book, 'b/y.txt'), '');
+  symlinkSync(join(book, 'b'), join(book, 'c'));
+  const seen: string[] = [];
+  walkMarkdownFiles(book, book, '设定', new Set(['模板']), (file, path, name) => seen.push(`${path} ${name}`, file));
+  expect(seen).toEqual(['设定/a/x.MD x.MD', join(book, 'a/x.MD'), '设定/b/x.MD x.MD', join(book, 'b/x.MD')]);
+});

@@ -1,0 +1,114 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import { BOOK_CONFIG_DIR } from '#shared/book-folder';
+import { computeLineDiff, type LineDiffResult } from '#shared/text/line-diff';
+import { atomicWriteFile, jsonText } from '../atomic-write';
+import { BookConfigValidationError, SandboxError } from '../errors';
+import { assertExistingAncestorsInside, assertNoSymlinkInChain, resolveCanonicalBookRelPath } from './path-guards';
+import { isSameOrInside, isStrictlyInside, realPath } from './paths';
+
+/** What one write did to a book's file, enough to show it and to take it back. */
+export interface WriteSnapshot extends LineDiffResult {
+  /** Relative to the book. */
+  relPath: string;
+  existedBefore: boolean;
+  /** Empty when the file was not there. */
+  beforeContent: string;
+  afterContent: string;
+}
+
+/**
+ * Replaces a text file inside the root, or makes it with its folders. Any link between the root and
+ * the file is refused; the file then holds its old text or the new one, whatever happens.
+ */
+export function atomicWriteInsideRoot(root: string, targetAbs: string, content: string): void {
+  const realRoot = realPath(resolve(root));
+  const parent = dirname(targetAbs);
+  assertNoSymlinkInChain(realRoot, targetAbs);
+  assertExistingAncestorsInside(realRoot, targetAbs);
+  mkdirSync(parent, { recursive: true });
+  // Somebody may have put a link there while the folders were made.
+  assertNoSymlinkInChain(realRoot, targetAbs);
+  if (!isSameOrInside(realRoot, realPath(parent))) throw new SandboxError('PATH_TRAVERSAL', '写入父目录越界');
+  atomicWriteFile(targetAbs, content);
+}
+
+/** The path of one of the book's known configuration files, which need not exist. */
+export function resolveBookConfigFile(bookRoot: string, filename: string): string {
+  const realRoot = realPath(bookRoot);
+  const target = join(realRoot, BOOK_CONFIG_DIR, filename);
+  resolveCanonicalBookRelPath(realRoot, target, { allowConfigJson: true });
+  return target;
+}
+
+/** Writes a configuration file; `relPath` is the name under which the answer and messages speak of it. */
+export function writeBookConfigJson(
+  bookRoot: string,
+  filename: string,
+  relPath: string,
+  payload: unknown,
+): WriteSnapshot {
+  const realRoot = realPath(bookRoot);
+  const target = resolveBookConfigFile(realRoot, filename);
+  const found = statSync(target, { throwIfNoEntry: false });
+  if (found && !found.isFile()) throw new SandboxError('NOT_A_FILE', `目标路径不是文件: ${relPath}`);
+  if (found && !isStrictlyInside(realRoot, realPath(target))) {
+    throw new SandboxError('PATH_TRAVERSAL', '目标文件路径越界');
+  }
+  const beforeContent = found ? readFileSync(target, 'utf8') : '';
+  const afterContent = jsonText(payload);
+  atomicWriteInsideRoot(realRoot, target, afterContent);
+  return {
+    relPath,
+    existedBefore: Boolean(found),
+    beforeContent,
+    afterContent,
+    ...computeLineDiff(beforeContent, afterContent),
+  };
+}
+
+/** What one of the book's known configuration files holds, still to be validated; undefined when there is none. */
+export function readBookConfigJson(bookRoot: string, filename: string, label = filename): unknown {
+  const target = resolveBookConfigFile(bookRoot, filename);
+  if (!existsSync(target)) return undefined;
+  const realFile = realPath(target);
+  if (!isStrictlyInside(realPath(bookRoot), realFile)) {
+    throw new SandboxError('PATH_TRAVERSAL', `${filename} 路径越界`);
+  }
+  return parseJsonConfigFile(realFile, label);
+}
+
+/** Reads a configuration file; `label` names it in the message. */
+export function parseJsonConfigFile(realFile: string, label: string): unknown {
+  try {
+    return JSON.parse(readFileSync(realFile, 'utf8'));
+  } catch {
+    throw new BookConfigValidationError('INVALID_JSON', `${label} 不是合法的 JSON`);
+  }
+}
+
+/**
+ * Visits every Markdown file below a folder of the book, depth first. Hidden entries, links and the
+ * named folders are left out; `relPosix` starts with `relPrefix`.
+ */
+export function walkMarkdownFiles(
+  bookRoot: string,
+  folderPath: string,
+  relPrefix: string,
+  skipDirNames: ReadonlySet<string>,
+  onFile: (realFile: string, relPosix: string, name: string) => void,
+): void {
+  const entries = readdirSync(folderPath, { withFileTypes: true }).sort((a, b) => collator.compare(a.name, b.name));
+  for (const entry of entries) {
+    const { name } = entry;
+    const isFolder = entry.isDirectory();
+    if (name.startsWith('.') || (isFolder ? skipDirNames.has(name) : !entry.isFile() || !/\.md$/i.test(name))) continue;
+    const found = realPath(join(folderPath, name));
+    if (!isStrictlyInside(bookRoot, found)) continue;
+    const relPosix = `${relPrefix}/${name}`;
+    if (isFolder) walkMarkdownFiles(bookRoot, found, relPosix, skipDirNames, onFile);
+    else onFile(found, relPosix, name);
+  }
+}
+
+const collator = new Intl.Collator('zh-CN');

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { compareNames } from './name-order';
+
+test.each([
+  [['第一卷', '第二卷', '第三卷', '第十卷', '第十一卷', '第二十卷', '第一百零二卷', '第一千卷']],
+  [['第二章 重逢.md', '第八章 雨.md', '第九章.md', '第10章.md', '第十二章.md', '第一〇一章.md', '第两百章.md']],
+  [['第2章.md', '第10章.md', '第一万零三章.md']],
+  [['第一部/第九回', '第一部/第十回', '第二部/第一回']],
+])('%j', (names) => {
+  expect([...names].reverse().sort(compareNames)).toEqual(names);
+});
+
+test('a numeral elsewhere keeps its place in the plain collation', () => {
+  const plain = new Intl.Collator('zh-CN', { numeric: true }).compare;
+  const names = ['三国', '二手', '第二天', '第一天', '一生'];
+  expect([...names].sort(compareNames)).toEqual([...names].sort(plain));
+});

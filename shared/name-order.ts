@@ -1,0 +1,35 @@
+/**
+ * The order in which folders and files are shown: by Chinese collation, with numbers compared as
+ * numbers, also the Chinese ones of volumes and chapters (第二章 before 第十章).
+ */
+export function compareNames(a: string, b: string): number {
+  return collator.compare(withDigits(a), withDigits(b)) || collator.compare(a, b);
+}
+
+const collator = new Intl.Collator('zh-CN', { numeric: true });
+
+const ORDINAL = /第([〇零一二两三四五六七八九十百千万]+)(?=[卷章回节部篇集幕话])/g;
+const DIGITS = '零一二三四五六七八九';
+const UNITS: Record<string, number> = { 十: 10, 百: 100, 千: 1000 };
+
+const withDigits = (name: string) => name.replace(ORDINAL, (_, numeral: string) => `第${readNumeral(numeral)}`);
+
+/** Reads both 一百二十三 and 一二三. */
+function readNumeral(numeral: string): number {
+  let tenThousands = 0;
+  let sum = 0;
+  let digits = 0;
+  for (const character of numeral.replaceAll('〇', '零').replaceAll('两', '二')) {
+    const unit = UNITS[character];
+    if (unit) {
+      sum += (digits || 1) * unit;
+      digits = 0;
+    } else if (character === '万') {
+      tenThousands = (sum + digits || 1) * 10_000;
+      sum = digits = 0;
+    } else {
+      digits = digits * 10 + DIGITS.indexOf(character);
+    }
+  }
+  return tenThousands + sum + digits;
+}
