@@ -1,7 +1,10 @@
+import type { AssistantEvent } from './records/assistant';
 import type { BoardDocument } from './records/board';
 import type { CardCollection } from './records/cards';
 import type { ExpansionChunk } from './records/expansion';
 import type { ForeshadowStore } from './records/foreshadow';
+import type { KbSyncProgress } from './records/knowledge';
+import type { UpdaterState } from './records/updater';
 import type { CloseCheckRequest } from './records/window';
 import type { EntriesRenamed, WorkspaceChangeEvent } from './records/workspace';
 import type { ThemeMode } from './themes';
@@ -14,14 +17,14 @@ export interface PushedEvents {
   'workspace:changed': WorkspaceChangeEvent[];
   'workspace:entriesRenamed': EntriesRenamed;
   'workspace:themeChanged': ThemeMode;
-  'assistant:event': unknown;
+  'assistant:event': AssistantEvent;
   'expansion:chunk': ExpansionChunk;
   'board:changed': OfBook & { board: BoardDocument };
   'cards:changed': OfBook & { collection: CardCollection };
   'foreshadow:changed': OfBook & { store: ForeshadowStore };
   'workspace:openFileInMain': string;
-  'updater:stateChanged': unknown;
-  'kb:syncProgress': unknown;
+  'updater:stateChanged': UpdaterState;
+  'kb:syncProgress': KbSyncProgress;
 }
 
 interface OfBook {

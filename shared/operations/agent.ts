@@ -1,6 +1,13 @@
 import { anyWindow, mainWindow } from '../operation';
 import type { CliInstance, CliProbeResult, HarnessOverview } from '../records/agents';
 import type {
+  AssistantScope,
+  AssistantSendPayload,
+  BookRuntimeState,
+  ModeSpec,
+  SaveModePayload,
+} from '../records/assistant';
+import type {
   ConnectionTestResult,
   ListedApiConnection,
   ModelListResult,
@@ -18,6 +25,7 @@ import type {
   CustomCliConfig,
   HarnessId,
 } from '../records/settings';
+import type { SkillImport, SkillSummary, SkillsOverview } from '../records/skills';
 
 type ClisAndSettings = { clis: CliInstance[]; settings: AppSettings };
 
@@ -43,39 +51,51 @@ export const settings = {
   deleteCustomCli: mainWindow<(cliId: string) => ClisAndSettings>(),
 };
 
+/** `bookKey` is the root of the book whose choices the answer shows. */
 export const skills = {
-  list: mainWindow<(bookKey: unknown) => unknown>(),
-  importFolder: mainWindow<(bookKey: unknown) => unknown>(),
-  importZip: mainWindow<(bookKey: unknown) => unknown>(),
-  importPath: mainWindow<(path: string, bookKey?: string) => unknown, { path: string; bookKey?: string }>(
-    (path, bookKey) => ({
-      path,
-      bookKey,
-    }),
-  ),
-  delete: mainWindow<(payload: unknown) => unknown>(),
-  setGlobalEnabled: mainWindow<(payload: unknown) => unknown>(),
-  setBookEnabled: mainWindow<(payload: unknown) => unknown>(),
-  resetBuiltin: mainWindow<(payload: unknown) => unknown>(),
-  openFolder: mainWindow<() => unknown>(),
+  list: mainWindow<(bookKey?: string | null) => SkillsOverview>(),
+  importFolder: mainWindow<(bookKey?: string | null) => SkillImport>(),
+  importZip: mainWindow<(bookKey?: string | null) => SkillImport>(),
+  importPath: mainWindow<
+    (path: string, bookKey?: string | null) => SkillImport & { imported: SkillSummary },
+    { path: string; bookKey?: string | null }
+  >((path, bookKey) => ({ path, bookKey })),
+  delete: mainWindow<(payload: { skillId: string; bookKey?: string | null }) => SkillsOverview>(),
+  setGlobalEnabled:
+    mainWindow<(payload: { skillId: string; enabled: boolean; bookKey?: string | null }) => SkillsOverview>(),
+  /** Null goes back to the global choice. */
+  setBookEnabled:
+    mainWindow<(payload: { bookKey: string; skillId: string; enabled: boolean | null }) => SkillsOverview>(),
+  /** Without an id all built-in skills are restored. */
+  resetBuiltin: mainWindow<(payload?: { skillId?: string; bookKey?: string | null }) => SkillsOverview>(),
+  openFolder: mainWindow<() => { path: string }>(),
 };
 
+type Modes = { modes: ModeSpec[] };
+
 export const assistant = {
-  getState: mainWindow<(scope: unknown) => unknown>(),
-  setBookScope: mainWindow<(scope: unknown) => unknown>(),
-  send: mainWindow<(payload: unknown) => unknown>(),
-  stop: mainWindow<(scope: unknown) => unknown>(),
-  newThread: mainWindow<(payload: unknown) => unknown>(),
-  selectThread: mainWindow<(payload: unknown) => unknown>(),
-  renameThread: mainWindow<(payload: unknown) => unknown>(),
-  deleteThread: mainWindow<(payload: unknown) => unknown>(),
-  countLaterChanges: mainWindow<(payload: unknown) => unknown>(),
-  undoCheckpoint: mainWindow<(payload: unknown) => unknown>(),
-  respondPermission: mainWindow<(payload: unknown) => unknown>(),
-  setMode: mainWindow<(payload: unknown) => unknown>(),
-  listModes: mainWindow<() => unknown>(),
-  saveMode: mainWindow<(payload: unknown) => unknown>(),
-  deleteMode: mainWindow<(payload: unknown) => unknown>(),
-  resetMode: mainWindow<(payload: unknown) => unknown>(),
-  setManuscriptPermission: mainWindow<(payload: unknown) => unknown>(),
+  getState: mainWindow<(scope: AssistantScope) => BookRuntimeState>(),
+  /** While another book's turn runs, the answer is that book's state and says so in `pendingScopeSync`. */
+  setBookScope: mainWindow<(scope: AssistantScope) => BookRuntimeState>(),
+  /** Answers when the whole turn has ended; its own failures are in the answer's `lastError`. */
+  send: mainWindow<(payload: AssistantSendPayload) => BookRuntimeState>(),
+  stop: mainWindow<(scope: AssistantScope) => { stopped: boolean }>(),
+  newThread: mainWindow<(payload: AssistantScope & { title?: string }) => BookRuntimeState>(),
+  selectThread: mainWindow<(payload: AssistantScope & { threadId: string }) => BookRuntimeState>(),
+  renameThread: mainWindow<(payload: AssistantScope & { threadId: string; title: string }) => BookRuntimeState>(),
+  deleteThread: mainWindow<(payload: AssistantScope & { threadId: string }) => BookRuntimeState>(),
+  countLaterChanges: mainWindow<(payload: AssistantScope & { changeId: string }) => { count: number }>(),
+  undoCheckpoint:
+    mainWindow<(payload: AssistantScope & { changeId: string; includeLater: boolean }) => BookRuntimeState>(),
+  respondPermission: mainWindow<(payload: AssistantScope & { id: string; optionId: string }) => { ok: boolean }>(),
+  setMode: mainWindow<(payload: AssistantScope & { modeId: string }) => BookRuntimeState>(),
+  listModes: mainWindow<() => Modes>(),
+  saveMode: mainWindow<(payload: SaveModePayload) => Modes>(),
+  deleteMode: mainWindow<(payload: { modeId: string }) => Modes>(),
+  /** Without an id all built-in modes are restored. */
+  resetMode: mainWindow<(payload?: { modeId: string }) => Modes>(),
+  setManuscriptPermission:
+    mainWindow<
+      (payload: AssistantScope & { enabled: boolean; permissionScope?: 'session' | 'book' }) => BookRuntimeState
+    >(),
 };

@@ -10,6 +10,7 @@ import type {
 } from '../records/bookshelf';
 import type { DraftRecoveryEntry, DraftSaveRequest } from '../records/drafts';
 import type { AppSettings } from '../records/settings';
+import type { UpdaterState } from '../records/updater';
 import type {
   BookFolder,
   BookRequest,
@@ -127,10 +128,11 @@ export const clipboard = {
 };
 
 export const updater = {
-  getState: anyWindow<() => unknown>(),
-  check: anyWindow<(options: unknown) => unknown>(),
-  download: mainWindow<() => unknown>(),
-  install: mainWindow<() => unknown>(),
-  openReleasePage: anyWindow<() => unknown>(),
-  openDownloadUrl: anyWindow<() => unknown>(),
+  getState: anyWindow<() => UpdaterState>(),
+  check: anyWindow<(options?: { silent?: boolean }) => UpdaterState>(),
+  download: mainWindow<() => UpdaterState>(),
+  install: mainWindow<() => { started: boolean }>(),
+  /** Both answer the address that the browser was given. */
+  openReleasePage: anyWindow<() => { url: string }>(),
+  openDownloadUrl: anyWindow<() => { url: string }>(),
 };

@@ -1,0 +1,32 @@
+import type { UpdateChannelMode } from './settings';
+
+export interface UpdaterState {
+  status: 'idle' | 'checking' | 'available' | 'not-available' | 'downloading' | 'downloaded' | 'error';
+  currentVersion: string;
+  /** Whether this build can install an update itself. */
+  supportMode: 'native' | 'manual' | 'dev';
+  supportReason?: string;
+  availableVersion?: string;
+  releaseName?: string;
+  releaseNotes?: string;
+  releaseDate?: string;
+  releaseUrl: string;
+  /** The page for a download by hand. */
+  downloadUrl?: string;
+  trustLevel?: 'authoritative' | 'mirror-unverified';
+  activeSourceLabel?: string;
+  channelMode: UpdateChannelMode;
+  downloadProgress?: DownloadProgress;
+  /** ISO 8601. */
+  checkedAt?: string;
+  errorMessage?: string;
+}
+
+export interface DownloadProgress {
+  /** 0 to 100, with fractions. */
+  percent: number;
+  transferred: number;
+  total: number;
+  bytesPerSecond: number;
+  sourceLabel: string;
+}
