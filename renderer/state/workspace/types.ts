@@ -1,0 +1,277 @@
+import type { BookshelfCatalog, BookshelfEntry } from '#shared/records/bookshelf';
+import type { DraftRecoveryEntry } from '#shared/records/drafts';
+import type { AppSettings } from '#shared/records/settings';
+import type {
+  ViewState,
+  WorkspaceBook,
+  WorkspaceChangeEvent,
+  WorkspaceSearchMatch,
+  WorkspaceSnapshot,
+} from '#shared/records/workspace';
+import type { ThemeMode } from '#shared/themes';
+
+/** A document open in this window. Every pane that shows it edits this one buffer. */
+export interface OpenFileBuffer {
+  relPath: string;
+  name: string;
+  /** Lower-case with its dot; empty for a name without one. */
+  extension: string;
+  content: string;
+  /** The text last read from or written to the disk. */
+  savedContent: string;
+  /** The disk's version that the buffer is based on; absent when there is no file behind it. */
+  contentHash?: string;
+  dirty: boolean;
+  loading: boolean;
+  saving: boolean;
+  error?: string;
+  /** Open in a side pane only, without a tab. */
+  backgroundOnly?: boolean;
+  lastSavedAt?: string;
+  /** Put back from a crash draft; autosave leaves it alone until the writer has saved it. */
+  recoveredFromDraft?: boolean;
+}
+
+export interface BookTab {
+  bookRoot: string;
+  title: string;
+  coverColorIndex?: number;
+}
+
+export type RightRailTab = 'assistant' | 'cards' | 'compare' | 'kb' | 'foreshadow' | 'docked-doc';
+
+export type UnsavedAction =
+  | { kind: 'close-tab'; relPath: string }
+  | { kind: 'close-window'; reason: 'close' | 'quit'; requestId: string }
+  | { kind: 'open-workspace'; targetPath: string }
+  | { kind: 'create-demo' }
+  | { kind: 'close-workspace' }
+  | { kind: 'open-bookshelf-book'; entry: BookshelfEntry }
+  | { kind: 'switch-book-tab'; bookRoot: string }
+  | { kind: 'close-book-tab'; bookRoot: string }
+  | { kind: 'close-book-to-home' };
+
+export interface UnsavedFile {
+  relPath: string;
+  name: string;
+}
+
+export interface UnsavedModal {
+  title: string;
+  message: string;
+  saveLabel: string;
+  discardLabel: string;
+  files: UnsavedFile[];
+  action: UnsavedAction;
+  error: string | null;
+}
+
+/** The small dialog that any panel of the main window may open. */
+export type PromptDialogRequest =
+  | {
+      kind: 'input';
+      title: string;
+      placeholder?: string;
+      defaultValue?: string;
+      confirmLabel: string;
+      onSubmit: (text: string) => unknown;
+    }
+  | {
+      kind: 'confirm';
+      title: string;
+      message: string;
+      confirmLabel: string;
+      danger?: boolean;
+      onConfirm: () => unknown;
+    };
+
+export interface EvidenceReaderTarget {
+  workId: string;
+  volumeId: string;
+  source: string;
+  startOrdinal: number;
+  endOrdinal: number;
+  workTitle?: string;
+  chapterTitle?: string;
+}
+
+export interface KbReaderTarget {
+  docId: string;
+  title: string;
+  mountName: string;
+  relPath: string;
+  docKind: string;
+  startOrdinal?: number;
+  endOrdinal?: number;
+}
+
+export interface CreateDocRequest {
+  category?: string;
+  targetDirRelPath?: string;
+  targetBookId?: string;
+  targetBookRoot?: string;
+}
+
+interface WorkspaceFields {
+  initialized: boolean;
+  viewMode: 'home' | 'workbench';
+  rightRailTab: RightRailTab;
+  dockedDocRelPath: string | null;
+  entityModalRelPath: string | null;
+  compareRelPath: string | null;
+  bookshelfCatalog: BookshelfCatalog | null;
+  bookshelfLoading: boolean;
+  openBookTabs: BookTab[];
+  pendingEditorJump: { relPath: string; snippet?: string; line?: number; ts: number } | null;
+  theme: ThemeMode;
+  settings: AppSettings | null;
+  snapshot: WorkspaceSnapshot | null;
+  activeBookId: string | null;
+  bookLocked: boolean;
+  openFiles: Record<string, OpenFileBuffer>;
+  activeRelPath: string | null;
+  sidebarTab: 'files' | 'search';
+  leftSidebarOpen: boolean;
+  leftSidebarWidth: number;
+  rightSidebarOpen: boolean;
+  rightSidebarWidth: number;
+  bottomDrawerOpen: boolean;
+  bottomDrawerHeight: number;
+  bottomDrawerMaximized: boolean;
+  focusMode: boolean;
+  commandPaletteOpen: boolean;
+  exportModalOpen: boolean;
+  evidenceReaderTarget: EvidenceReaderTarget | null;
+  kbReaderTarget: KbReaderTarget | null;
+  searchQuery: string;
+  searchResults: WorkspaceSearchMatch[];
+  searchLoading: boolean;
+  searchOnlyActiveBook: boolean;
+  statusMessage: string | null;
+  errorMessage: string | null;
+  promptDialog: PromptDialogRequest | null;
+  unsavedModal: UnsavedModal | null;
+  recoverableDrafts: DraftRecoveryEntry[];
+  viewStates: Record<string, ViewState>;
+  restoringSession: boolean;
+  quittingLocked: boolean;
+  createDocModal: ({ open: true; category: string } & Omit<CreateDocRequest, 'category'>) | null;
+  lastCreatedBookId: string | null;
+}
+
+/** Opening, refreshing and closing a workspace; the bookshelf; the active book. */
+export interface WorkspaceActions {
+  init(options?: { attachCurrentWorkspace?: boolean; restoreSession?: boolean }): Promise<void>;
+  loadBookshelfCatalog(): Promise<void>;
+  enterHomeView(): void;
+  returnToActiveBook(): void;
+  setTheme(theme: ThemeMode): Promise<void>;
+  applyThemeLocal(theme: ThemeMode): void;
+  removeRecentWorkspace(path: string): Promise<void>;
+  pickAndOpenFolder(): Promise<void>;
+  openWorkspace(targetPath: string, options?: { confirmUnsaved?: boolean }): Promise<boolean>;
+  createDemoVault(options?: { confirmUnsaved?: boolean }): Promise<boolean>;
+  closeWorkspace(options?: { confirmUnsaved?: boolean }): Promise<boolean>;
+  refreshWorkspace(): Promise<void>;
+  setActiveBook(bookId: string | null): void;
+  toggleBookLock(): void;
+  syncActiveBookFromFile(relPath: string): void;
+  setActiveRelPath(relPath: string | null): void;
+  handleWorkspaceChanged(events: WorkspaceChangeEvent[]): Promise<void>;
+}
+
+export interface BufferActions {
+  /** True when the document is loaded, also when it already was. */
+  openFile(relPath: string, forceReload?: boolean, options?: { activate?: boolean }): Promise<boolean>;
+  updateFileContent(relPath: string, content: string): void;
+  saveFile(relPath: string): Promise<boolean>;
+  syncExternalFileChange(relPath: string): Promise<void>;
+  /** A version of the document was restored on the disk; the buffer takes its text. */
+  syncRestoredFileContent(relPath: string, content: string, contentHash?: string): void;
+  /** Asks nobody: unsaved text is gone. `requestCloseTab` asks. */
+  closeFileBuffer(relPath: string): void;
+}
+
+export interface UnsavedWorkActions {
+  openUnsavedPromptForAction(action: UnsavedAction, files: UnsavedFile[]): void;
+  setUnsavedModal(modal: UnsavedModal | null): void;
+  resolveUnsavedModal(choice: 'save' | 'discard' | 'cancel'): Promise<void>;
+  requestCloseTab(relPath: string): void;
+  registerTabCloseHandler(relPath: string, handler: (() => void) | null): void;
+  setViewState(relPath: string, viewState: ViewState): void;
+  saveWorkspaceSessionNow(): Promise<void>;
+  restoreSessionAndDrafts(snapshot: WorkspaceSnapshot): Promise<void>;
+  restoreAllRecoverableDrafts(): Promise<void>;
+  discardAllRecoverableDrafts(): Promise<void>;
+}
+
+/** Each resolves true when that book is the open one afterwards. */
+export interface BookTabActions {
+  openBookFromBookshelf(entry: BookshelfEntry): Promise<boolean>;
+  switchBookTab(bookRoot: string): Promise<boolean>;
+  closeBookTab(bookRoot: string, options?: { confirmUnsaved?: boolean }): Promise<void>;
+  closeActiveBookToHome(options?: { confirmUnsaved?: boolean }): Promise<void>;
+}
+
+/** None throws: a failure puts the back end's message into `errorMessage` and answers false or null. */
+export interface EntryActions {
+  createFile(relPath: string, content: string): Promise<boolean>;
+  createFolder(relPath: string): Promise<boolean>;
+  createBook(title: string): Promise<WorkspaceBook | null>;
+  /** Answers the new path. */
+  renameEntry(relPath: string, newName: string): Promise<string | null>;
+  deleteEntry(relPath: string): Promise<boolean>;
+  reorderDirectory(bookRoot: string, dirRelPath: string, orderedNames: string[]): Promise<void>;
+  normalizeChapters(bookRoot: string, dirRelPath: string): Promise<void>;
+}
+
+export interface WorkspaceUiActions {
+  setRightRailTab(tab: RightRailTab): void;
+  openRightRailTab(tab: RightRailTab): void;
+  openEntityDocModal(relPath: string): Promise<void>;
+  closeEntityDocModal(): void;
+  dockEntityDocToSidebar(relPath: string): Promise<void>;
+  closeDockedDoc(): void;
+  setCompareRelPath(relPath: string | null): Promise<void>;
+  jumpToDocumentLocation(relPath: string, target: { snippet?: string; line?: number }): Promise<void>;
+  clearPendingEditorJump(): void;
+  runSearch(query?: string): Promise<void>;
+  setSearchQuery(query: string): void;
+  setSearchOnlyActiveBook(only: boolean): void;
+  setSidebarTab(tab: 'files' | 'search'): void;
+  setLeftSidebarWidth(width: number): void;
+  setRightSidebarWidth(width: number): void;
+  setLeftSidebarOpen(open: boolean): void;
+  setRightSidebarOpen(open: boolean): void;
+  toggleLeftSidebar(): void;
+  toggleRightSidebar(): void;
+  toggleBottomDrawer(): void;
+  setBottomDrawerOpen(open: boolean): void;
+  setBottomDrawerHeight(height: number): void;
+  toggleBottomDrawerMaximized(): void;
+  toggleFocusMode(): void;
+  setCommandPaletteOpen(open: boolean): void;
+  setExportModalOpen(open: boolean): void;
+  openEvidenceReader(target: EvidenceReaderTarget): void;
+  closeEvidenceReader(): void;
+  openKbReader(target: KbReaderTarget): void;
+  closeKbReader(): void;
+  setPromptDialog(request: PromptDialogRequest | null): void;
+  openCreateDocModal(request: CreateDocRequest): void;
+  closeCreateDocModal(): void;
+  clearLastCreatedBookId(): void;
+  setQuittingLocked(locked: boolean): void;
+  clearError(): void;
+  /** Shows a line of status for 3.2 seconds. */
+  flashStatus(text: string): void;
+}
+
+export type WorkspaceState = WorkspaceFields &
+  WorkspaceActions &
+  BufferActions &
+  UnsavedWorkActions &
+  BookTabActions &
+  EntryActions &
+  WorkspaceUiActions;
+
+export type { WorkspaceFields };
