@@ -11,3 +11,10 @@ export const ORDER_CONFIG_FILENAME = 'order.json';
 export const BOOK_PREFS_FILENAME = 'book.json';
 export const FORESHADOWS_CONFIG_FILENAME = 'foreshadows.json';
 export const CARDS_CONFIG_FILENAME = 'cards.json';
+
+/** The book's memory and its creation log, both beside the manuscript. */
+export const AGENTS_FILENAME = 'AGENTS.md';
+export const CREATION_LOG_FILENAME = '创作日志.md';
+
+/** The folders of a book that hold its notes. */
+export const DEFAULT_MATERIAL_FOLDERS: readonly string[] = ['设定', '人物', '人设', '大纲', '角色', '世界观', '资料'];

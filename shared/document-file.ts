@@ -1,0 +1,5 @@
+/** The name as people read it: without a final ".md" or ".canvas", in any letter case. */
+export const stripDocExtension = (name: string) => name.replace(/\.(md|canvas)$/i, '');
+
+/** What a new ".canvas" file holds. */
+export const EMPTY_CANVAS = '{\n  "nodes": [],\n  "edges": []\n}\n';
