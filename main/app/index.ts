@@ -1,0 +1,1 @@
+export type { PopoutBinding, PopoutBoardBinding, PopoutFileBinding } from './windows';

@@ -1,0 +1,187 @@
+import { expect, test } from 'vitest';
+import { ScriptedHost, type ScriptedWindow } from '../../../host/scripted';
+import { WindowCloseCoordinator } from './close-coordinator';
+
+const NAMES = ['main', 'file1', 'file2', 'board'] as const;
+type Name = (typeof NAMES)[number];
+
+/** Plays steps such as "main closes" and answers everything that followed, in order. */
+async function play(steps: string, names: readonly Name[] = NAMES): Promise<string[]> {
+  const log: string[] = [];
+  const host = new ScriptedHost();
+  const windows = {} as Record<Name, ScriptedWindow>;
+  const asked = new Map<ScriptedWindow, string>();
+  const timers = new Set<{ ms: number; run: () => void }>();
+  const prompts: ((force: boolean) => void)[] = [];
+
+  const coordinator = new WindowCloseCoordinator({
+    getMainWindow: () => windows.main ?? null,
+    getTrackedPopoutWindows: () => NAMES.slice(1).flatMap((name) => windows[name] ?? []),
+    isPopoutFileWindow: (pageId) => [windows.file1?.pageId, windows.file2?.pageId].includes(pageId),
+    promptUnresponsiveForceClose: (window) => {
+      log.push(`person asked about ${NAMES.find((name) => windows[name] === window)}`);
+      return new Promise((resolve) => prompts.push(resolve));
+    },
+    onAllApprovedForQuit: () => log.push('all approved'),
+    after: (ms, run) => {
+      const timer = { ms, run };
+      timers.add(timer);
+      return () => timers.delete(timer);
+    },
+  });
+
+  const open = (name: Name) => {
+    const window = host.createWindow({
+      width: 1,
+      height: 1,
+      minWidth: 1,
+      minHeight: 1,
+      title: name,
+      frame: { kind: 'standard' },
+      background: '',
+    });
+    windows[name] = window;
+    coordinator.attachCloseHandshake(window);
+    window.on('closed', () => log.push(`${name} closed`));
+    window.focus = () => log.push(`${name} focused`);
+    window.send = (channel, payload) => {
+      const request = payload as { requestId: string; reason: string } | undefined;
+      if (request) asked.set(window, request.requestId);
+      log.push(request ? `${name} asked (${request.reason})` : `${name} told ${channel}`);
+    };
+  };
+  names.forEach(open);
+
+  const confirm = (window: ScriptedWindow, allow: boolean) =>
+    log.push(`answered ${coordinator.handleConfirmClose(window.pageId, asked.get(window) ?? '', allow)}`);
+  const actions: Record<string, (window: ScriptedWindow, name: Name) => void> = {
+    opens: (_, name) => open(name),
+    closes: (window) => window.close(),
+    acknowledges: (window) => void coordinator.handleAck(window.pageId, asked.get(window) ?? ''),
+    agrees: (window) => confirm(window, true),
+    refuses: (window) => confirm(window, false),
+    crashes: (window) => window.play('page-gone'),
+    hangs: (window) => window.play('unresponsive'),
+    'fails to load': (window) => window.play('load-failed'),
+    vanishes: (window) => window.destroy(),
+  };
+  const others: Record<string, () => unknown> = {
+    'time runs out': () => {
+      for (const timer of [...timers]) {
+        expect(timer.ms).toBe(4500);
+        timers.delete(timer);
+        timer.run();
+      }
+    },
+    'person forces': () => prompts.shift()?.(true),
+    'person waits': () => prompts.shift()?.(false),
+    quit: () => log.push(`may quit: ${coordinator.handleBeforeQuit()}`),
+    install: () =>
+      void coordinator.requestAllWindowsApprovalForInstall().then((approved) => log.push(`install: ${approved}`)),
+  };
+  for (const step of steps.split(', ')) {
+    const [name = '', ...action] = step.split(' ');
+    if (others[step]) others[step]();
+    else actions[action.join(' ')]?.(windows[name as Name], name as Name);
+    await new Promise(setImmediate);
+  }
+  return log;
+}
+
+const CANCELLED = NAMES.map((name) => `${name} told window:quitCancelled`);
+
+test.each<[steps: string, log: string[]]>([
+  ['main closes, main agrees', ['main focused', 'main asked (close)', 'main closed', 'answered true']],
+  [
+    'main closes, main refuses, main closes',
+    ['main focused', 'main asked (close)', 'answered false', 'main focused', 'main asked (close)'],
+  ],
+  ['main closes, main closes', ['main focused', 'main asked (close)', 'main focused']],
+  [
+    'main closes, main agrees, main agrees',
+    ['main focused', 'main asked (close)', 'main closed', 'answered true', 'answered false'],
+  ],
+  ['board closes', ['board focused', 'board asked (close)']],
+  ['main crashes, main closes', ['main closed']],
+  // Acknowledged in time, a page may think as long as it likes.
+  ['main closes, main acknowledges, time runs out', ['main focused', 'main asked (close)']],
+  ['main closes, main acknowledges, main hangs', ['main focused', 'main asked (close)', 'person asked about main']],
+  ['main hangs', []],
+  [
+    'main closes, time runs out, main hangs, person forces',
+    ['main focused', 'main asked (close)', 'person asked about main', 'main closed'],
+  ],
+  [
+    'main closes, time runs out, person waits, main closes',
+    ['main focused', 'main asked (close)', 'person asked about main', 'main focused', 'main asked (close)'],
+  ],
+  // The page answers before the person does.
+  [
+    'main closes, time runs out, main refuses, person forces',
+    ['main focused', 'main asked (close)', 'person asked about main', 'answered false'],
+  ],
+])('%s', async (steps, log) => {
+  expect(await play(steps)).toEqual(log);
+});
+
+const QUIT_BEGINS = ['main focused', 'main asked (quit)', 'may quit: false'];
+const FILE1_NEXT = ['file1 focused', 'file1 asked (quit)'];
+const FILE2_NEXT = ['file2 focused', 'file2 asked (quit)'];
+
+test.each<[steps: string, log: string[]]>([
+  [
+    'quit, main agrees, file1 agrees, file2 agrees, quit, main closes',
+    [
+      ...QUIT_BEGINS,
+      ...FILE1_NEXT,
+      'answered true',
+      ...FILE2_NEXT,
+      'answered true',
+      'all approved',
+      'answered true',
+      'may quit: true',
+      'main closed',
+    ],
+  ],
+  ['quit, main refuses, quit', [...QUIT_BEGINS, ...CANCELLED, 'answered false', ...QUIT_BEGINS]],
+  ['quit, time runs out, person waits', [...QUIT_BEGINS, 'person asked about main', ...CANCELLED]],
+  ['quit, time runs out, person forces', [...QUIT_BEGINS, 'person asked about main', ...FILE1_NEXT]],
+  // Another attempt, also to close any window, leads back to the window being asked.
+  [
+    'quit, quit, file2 closes, install',
+    [...QUIT_BEGINS, 'main focused', 'may quit: false', 'main focused', 'main focused', 'install: false'],
+  ],
+  // Whoever goes away is passed over.
+  ['quit, main crashes, file1 fails to load', [...QUIT_BEGINS, ...FILE1_NEXT, ...FILE2_NEXT]],
+  ['quit, file1 vanishes, main vanishes', [...QUIT_BEGINS, 'file1 closed', ...FILE2_NEXT, 'main closed']],
+  // A question about a single close gives way to that of the quit.
+  [
+    'main closes, quit, main agrees',
+    ['main focused', 'main asked (close)', ...QUIT_BEGINS, ...FILE1_NEXT, 'answered true'],
+  ],
+])('%s', async (steps, log) => {
+  expect(await play(steps)).toEqual(log);
+});
+
+test('a document opened while the others are asked is asked too', async () => {
+  const log = await play('quit, file1 opens, main agrees', ['main']);
+  expect(log).toEqual([...QUIT_BEGINS, ...FILE1_NEXT, 'answered true']);
+});
+
+test('the installation of an update asks like a quit, and lets no window close by itself', async () => {
+  const names = ['main', 'board'] as const;
+  expect(await play('install, main agrees, board closes', names)).toEqual([
+    'main focused',
+    'main asked (quit)',
+    'answered true',
+    'install: true',
+    'board focused',
+    'board asked (close)',
+  ]);
+  expect((await play('install, main refuses', names)).at(-1)).toBe('install: false');
+});
+
+test('with nobody to ask', async () => {
+  expect(await play('quit, quit', ['board'])).toEqual(['all approved', 'may quit: false', 'may quit: true']);
+  expect(await play('install', ['board'])).toEqual(['install: true']);
+});

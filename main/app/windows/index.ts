@@ -1,0 +1,2 @@
+export type { PopoutBinding, PopoutBoardBinding, PopoutFileBinding } from './bindings';
+export { configureApplicationMenu } from './chrome';

@@ -1,0 +1,23 @@
+import type { DesktopHost, HostWindow } from '#host';
+
+/** A page may only reload itself or change its route: the query and fragment of its address are free. */
+export function isAllowedAppNavigation(address: string, pageAddress: string): boolean {
+  const target = parse(address);
+  const page = new URL(pageAddress);
+  return target !== null && target.origin === page.origin && target.pathname === page.pathname;
+}
+
+/** Keeps the window on the application's page; web links that ask for a new window go to the system's browser. */
+export function attachExternalLinkHandler(
+  window: HostWindow,
+  { pageAddress, shell }: Pick<DesktopHost, 'pageAddress' | 'shell'>,
+): void {
+  window.allowNavigation((address) => isAllowedAppNavigation(address, pageAddress));
+  window.onNewWindow((address) => {
+    const target = parse(address);
+    if (target?.protocol !== 'https:' && target?.protocol !== 'http:') return;
+    void shell.openExternal(target.href).catch(() => {});
+  });
+}
+
+const parse = (address: string) => (URL.canParse(address) ? new URL(address) : null);
