@@ -1,0 +1,54 @@
+import { DEFAULT_THEME, type ThemeMode } from '#shared/themes';
+
+export interface ThemeCardSpec {
+  id: ThemeMode;
+  label: string;
+  /** Where room is short. */
+  shortLabel: string;
+}
+
+const DEFAULT_CARD: ThemeCardSpec = { id: DEFAULT_THEME, label: '岫檀铃蓝', shortLabel: '岫檀铃' };
+
+/** The themes in the order they are offered. */
+export const THEME_CATALOG: readonly ThemeCardSpec[] = [
+  DEFAULT_CARD,
+  { id: 'bamboo', label: '竹青护眼', shortLabel: '竹青' },
+  { id: 'iris', label: '雾霭紫', shortLabel: '雾紫' },
+  { id: 'light', label: '温润纸墨', shortLabel: '纸墨' },
+  { id: 'sepia', label: '暖黄羊皮', shortLabel: '羊皮' },
+  { id: 'dark', label: '暗夜岫檀铃', shortLabel: '暗夜' },
+];
+
+/** The default theme's card for anything that names no theme. */
+export const getThemeCardSpec = (theme?: string | null): ThemeCardSpec =>
+  THEME_CATALOG.find(({ id }) => id === theme) ?? DEFAULT_CARD;
+
+/** How the keys of a shortcut are shown, by lower-case token; "mod" is Command on Apple systems, else Ctrl. */
+export const TOKEN_DISPLAY_MAC: Readonly<Record<string, string>> = {
+  mod: '⌘',
+  ctrl: '⌃',
+  control: '⌃',
+  alt: '⌥',
+  option: '⌥',
+  shift: '⇧',
+  enter: '↵',
+  return: '↵',
+  esc: 'Esc',
+  escape: 'Esc',
+};
+
+export const TOKEN_DISPLAY_DEFAULT: Readonly<Record<string, string>> = {
+  mod: 'Ctrl',
+  ctrl: 'Ctrl',
+  control: 'Ctrl',
+  alt: 'Alt',
+  option: 'Alt',
+  shift: 'Shift',
+  enter: '↵',
+  return: '↵',
+  esc: 'Esc',
+  escape: 'Esc',
+};
+
+export const detectIsMacPlatform = (host: Pick<Navigator, 'platform' | 'userAgent'> = navigator): boolean =>
+  /mac|iphone|ipad|ipod/i.test(host.platform || host.userAgent);
