@@ -1,20 +1,10 @@
 import { BOOK_CONFIG_DIR, BOOK_PREFS_FILENAME } from '#shared/book-folder';
-import { isThemeMode, type ThemeMode } from '#shared/themes';
+import type { BookPreferences } from '#shared/records/book';
+import { isThemeMode } from '#shared/themes';
 import { isPlainObject } from '#shared/values';
 import { BookConfigValidationError } from '../errors';
 import { readBookConfigJson, type WriteSnapshot, writeBookConfigJson } from '../workspace';
 import { assertFiniteNumber } from './validation';
-
-/** How one book wants to be written in; kept in its book.json. */
-export interface BookPreferences {
-  version: 1;
-  dailyWordGoal: number;
-  firstLineIndent: boolean;
-  entityHighlightEnabled: boolean;
-  typewriterMode: boolean;
-  theme?: ThemeMode;
-  coverPresetId?: string;
-}
 
 export const createDefaultBookPrefs = (): BookPreferences => ({
   version: 1,

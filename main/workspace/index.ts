@@ -1,3 +1,5 @@
 export * from './book-files';
+export * from './modes';
+export * from './order';
 export * from './path-guards';
 export * from './paths';

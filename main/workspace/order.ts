@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { BOOK_CONFIG_DIR, MANUSCRIPT_DIR_NAME, ORDER_CONFIG_FILENAME } from '#shared/book-folder';
 import { compareNames } from '#shared/name-order';
+import { isSameOrBelow } from '#shared/renames';
 import { isPlainObject } from '#shared/values';
 import { keepBadCopy } from '../atomic-write';
 import { assertNonEmptyString } from '../book';
@@ -146,7 +147,7 @@ export function syncOrderOnRename(realBook: string, dirRelPath: string, oldName:
   const { orderByDir } = createEmptyOrder();
   let changed = false;
   for (const [key, list] of Object.entries(order.orderByDir)) {
-    const isMoved = isAtOrBelow(key, oldKey);
+    const isMoved = isSameOrBelow(key, oldKey);
     const nextKey = isMoved ? newKey + key.slice(oldKey.length) : key;
     const isRenamed = key === dirKey && list.includes(oldName);
     changed ||= isMoved || isRenamed;
@@ -166,7 +167,7 @@ export function syncOrderOnDelete(realBook: string, dirRelPath: string, deletedN
   const { orderByDir } = createEmptyOrder();
   let changed = false;
   for (const [key, list] of Object.entries(order.orderByDir)) {
-    const isDeleted = isDir && isAtOrBelow(key, deletedKey);
+    const isDeleted = isDir && isSameOrBelow(key, deletedKey);
     const isListed = key === dirKey && list.includes(deletedName);
     changed ||= isDeleted || isListed;
     const names = isListed ? list.filter((name) => name !== deletedName) : list;
@@ -183,5 +184,4 @@ export function replaceNames(list: readonly string[], renamed: ReadonlyMap<strin
 const hasOrder = (realBook: string) => existsSync(resolveBookConfigFile(realBook, ORDER_CONFIG_FILENAME));
 const splitPath = (path: string) => path.split(/[/\\]+/).filter(Boolean);
 const joinKey = (dirKey: string, name: string) => (dirKey === '.' ? name : `${dirKey}/${name}`);
-const isAtOrBelow = (key: string, folderKey: string) => key === folderKey || key.startsWith(`${folderKey}/`);
 const invalid = (message: string) => new BookConfigValidationError('INVALID_ORDER_SCHEMA', message);

@@ -1,0 +1,67 @@
+import { lstatSync, readdirSync, statSync } from 'node:fs';
+import { basename, isAbsolute, join, normalize } from 'node:path';
+import { AGENTS_FILENAME, BOOK_CONFIG_DIR, BOOK_PREFS_FILENAME, MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { compareNames } from '#shared/name-order';
+import type { WorkspaceBook, WorkspaceMode } from '#shared/records/workspace';
+import { SandboxError } from '../errors';
+import { assertSafePathInput } from './path-guards';
+import { isStrictlyInside, realPath } from './paths';
+
+/** Turns a path from outside into the real path of an existing folder; `label` names it in messages. */
+export function resolveExistingDir(path: string, label: string): string {
+  assertSafePathInput(path, label);
+  if (!isAbsolute(path)) throw new SandboxError('INVALID_PATH', `${label}必须是绝对路径`);
+  if (!isFolder(normalize(path))) throw new SandboxError('DIR_NOT_FOUND', `${label}不存在或不是目录: ${path}`);
+  return realPath(normalize(path));
+}
+
+/** A folder that looks like a book is one, even when it also holds books. */
+export function detectWorkspaceMode(root: string): WorkspaceMode {
+  const realRoot = resolveExistingDir(root, '工作区根目录');
+  const isBook =
+    isFolder(join(realRoot, MANUSCRIPT_DIR_NAME)) ||
+    isFile(join(realRoot, AGENTS_FILENAME)) ||
+    isFile(join(realRoot, BOOK_CONFIG_DIR, BOOK_PREFS_FILENAME));
+  return isBook ? 'single-book' : 'vault';
+}
+
+export function listWorkspaceBooks(root: string): { mode: WorkspaceMode; books: WorkspaceBook[] } {
+  const realRoot = resolveExistingDir(root, '工作区根目录');
+  const mode = detectWorkspaceMode(realRoot);
+  if (mode === 'single-book') {
+    const title = basename(realRoot) || '当前作品';
+    return { mode, books: [{ id: '.', title, bookRoot: realRoot, workspaceMode: mode }] };
+  }
+  const books: WorkspaceBook[] = [];
+  for (const name of readdirSync(realRoot).sort(compareNames)) {
+    const bookRoot = isIgnoredVaultFolder(name) ? null : realFolder(join(realRoot, name));
+    if (bookRoot && isStrictlyInside(realRoot, bookRoot)) {
+      books.push({ id: name, title: name, bookRoot, workspaceMode: mode });
+    }
+  }
+  return { mode, books };
+}
+
+/** Whether a folder of this name at the top of a vault is never a book. */
+export function isIgnoredVaultFolder(name: string): boolean {
+  const trimmed = name.trim();
+  return /^[._]/.test(trimmed) || TEMPLATE_DIR_NAMES.includes(trimmed.toLowerCase()) || isPlaceholderBookName(trimmed);
+}
+
+export const TEMPLATE_DIR_NAMES: readonly string[] = ['模板', 'templates'];
+
+export function isPlaceholderBookName(name: string): boolean {
+  return /^((未命名|untitled)(\s*\d+)?)?$/i.test(name.trim());
+}
+
+/** Nothing for a link, and for what is gone or cannot be looked at. */
+function realFolder(path: string): string | null {
+  try {
+    return lstatSync(path).isDirectory() ? realPath(path) : null;
+  } catch {
+    return null;
+  }
+}
+
+const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
+const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
