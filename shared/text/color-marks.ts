@@ -1,0 +1,72 @@
+/** The colours a writer can give to text, in menu order. */
+export const EDITOR_MARK_COLORS = ['red', 'orange', 'yellow', 'green', 'blue', 'purple'] as const;
+export type EditorMarkColor = (typeof EDITOR_MARK_COLORS)[number];
+
+export const COLOR_CLOSE_TAG = '</span>';
+export const colorOpenTag = (color: string) => `<span data-qv-color="${color}">`;
+
+/** One coloured stretch: where its two tags stand and the colour word as written. */
+export interface ColorSpanPair {
+  openFrom: number;
+  openTo: number;
+  closeFrom: number;
+  closeTo: number;
+  color: string;
+}
+
+/**
+ * Every span tag. An opening tag that never closes runs to the end of the text, so that a text
+ * full of "<span " is still read once only.
+ */
+const SPAN_TAG_EVENT_RE = /<span(?:\s[^>]*)?(?:>|$)|<\/span>/gi;
+const COLOR_TAG_RE = new RegExp(`^<span \\s*data-qv-color="(${EDITOR_MARK_COLORS.join('|')})">$`, 'i');
+
+/**
+ * The coloured stretches of a text, by where they begin; they may nest. Tags without a partner
+ * count as text, and a span of another kind takes the closing tag that belongs to it.
+ */
+export function findBalancedColorSpans(text: string): ColorSpanPair[] {
+  if (!text?.includes('data-qv-color=')) return [];
+  const pairs: ColorSpanPair[] = [];
+  const open: { from: number; to: number; color?: string }[] = [];
+  for (const { 0: tag, index: from } of text.matchAll(SPAN_TAG_EVENT_RE)) {
+    const to = from + tag.length;
+    if (tag.startsWith('</')) {
+      const opening = open.pop();
+      if (opening?.color)
+        pairs.push({
+          openFrom: opening.from,
+          openTo: opening.to,
+          closeFrom: from,
+          closeTo: to,
+          color: opening.color,
+        });
+    } else if (tag.endsWith('>')) {
+      open.push({ from, to, color: tag.startsWith('<span') ? COLOR_TAG_RE.exec(tag)?.[1] : undefined });
+    }
+  }
+  return pairs.sort((a, b) => a.openFrom - b.openFrom);
+}
+
+/** The text without the tags of its coloured stretches; whatever else looks like a tag stays. */
+export function stripInlineColorTags(text: string | null | undefined): string {
+  if (typeof text !== 'string') return '';
+  const tags = colorTags(findBalancedColorSpans(text));
+  let stripped = '';
+  let end = 0;
+  for (const { from, to } of tags) {
+    stripped += text.slice(end, from);
+    end = to;
+  }
+  return stripped + text.slice(end);
+}
+
+/** The tags of coloured stretches in text order; a closing tag has no colour. */
+export function colorTags(pairs: ColorSpanPair[]): { from: number; to: number; color?: string }[] {
+  return pairs
+    .flatMap((pair) => [
+      { from: pair.openFrom, to: pair.openTo, color: pair.color },
+      { from: pair.closeFrom, to: pair.closeTo },
+    ])
+    .sort((a, b) => a.from - b.from);
+}

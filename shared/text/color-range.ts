@@ -1,0 +1,107 @@
+import { COLOR_CLOSE_TAG, colorOpenTag, colorTags, type EditorMarkColor, findBalancedColorSpans } from './color-marks';
+import { splitsCharacter } from './units';
+
+export interface ColoredRange {
+  doc: string;
+  /** The selection in the new text: it covers the painted text with its outermost tags. */
+  from: number;
+  to: number;
+  changed: boolean;
+}
+
+/** Lines in which the front matter must close to count as one. */
+const FRONT_MATTER_LINES = 80;
+/** Heading marker, what can be coloured, and the carriage return that belongs to the line break. */
+const LINE_RE = /^( {0,3}#{1,6}[ \t]+)?(.*?)(\r?)$/s;
+
+/**
+ * Gives a range of a document one colour, or none with null. Marks never cross a line break, never
+ * take in a heading marker and never touch the front matter; a touched line ends up with one flat
+ * mark for each run of one colour.
+ */
+export function applyInlineColorToRange(
+  doc: string,
+  from: number,
+  to: number,
+  color: EditorMarkColor | null,
+): ColoredRange {
+  const clamp = (offset: number) => Math.max(0, Math.min(doc.length, offset));
+  let start = clamp(Math.min(from, to));
+  let end = clamp(Math.max(from, to));
+  if (start === end) return { doc, from: start, to: end, changed: false };
+  if (splitsCharacter(doc, start)) start--;
+  if (splitsCharacter(doc, end)) end++;
+
+  const lines = doc.split('\n');
+  const firstLine = frontMatterLineCount(lines);
+  let selection: { from: number; to: number } | undefined;
+  let lineStart = 0;
+  let newLineStart = 0;
+  for (const [index, line] of lines.entries()) {
+    if (lineStart >= end) break;
+    const lineEnd = lineStart + line.length;
+    if (index >= firstLine && start < lineEnd) {
+      const [, marker = '', body = '', lineBreak = ''] = LINE_RE.exec(line)!;
+      const bodyStart = lineStart + marker.length;
+      const within = (offset: number) => Math.max(0, Math.min(body.length, offset - bodyStart));
+      if (within(start) < within(end)) {
+        const painted = paint(body, within(start), within(end), color);
+        const newBodyStart = newLineStart + marker.length;
+        selection = { from: selection?.from ?? newBodyStart + painted.from, to: newBodyStart + painted.to };
+        lines[index] = marker + painted.text + lineBreak;
+      }
+    }
+    newLineStart += lines[index]!.length + 1;
+    lineStart = lineEnd + 1;
+  }
+  const colored = selection ? lines.join('\n') : doc;
+  return { doc: colored, from: start, to: end, ...selection, changed: colored !== doc };
+}
+
+function frontMatterLineCount(lines: string[]): number {
+  if (lines[0]?.trim() !== '---') return 0;
+  return lines.slice(0, FRONT_MATTER_LINES).findIndex((line, index) => index > 0 && line.trim() === '---') + 1;
+}
+
+/** Writes the visible text of a line anew, with [from, to) in the given colour, and says where that part now stands. */
+function paint(body: string, from: number, to: number, color: EditorMarkColor | null) {
+  const runs = visibleRuns(body);
+  const cut = (low: number, high: number) =>
+    runs
+      .map((run) => ({ text: body.slice(Math.max(run.from, low), Math.min(run.to, high)), color: run.color }))
+      .filter((run) => run.text);
+  const before = cut(0, from);
+  const inside = cut(from, to).map((run) => ({ ...run, color }));
+  const after = cut(to, body.length);
+
+  let text = '';
+  let current: string | null = null;
+  let newFrom: number | undefined;
+  let newTo: number | undefined;
+  for (const [index, run] of [...before, ...inside, ...after].entries()) {
+    const turns = run.color !== current;
+    if (turns && current) text += COLOR_CLOSE_TAG;
+    // Between two marks a selection stands outside the tags of both.
+    if (index === before.length) newFrom = text.length;
+    if (index === before.length + inside.length) newTo = text.length;
+    if (turns && run.color) text += colorOpenTag(run.color);
+    text += run.text;
+    current = run.color;
+  }
+  const end = text.length;
+  return { text: current ? text + COLOR_CLOSE_TAG : text, from: newFrom ?? end, to: newTo ?? end };
+}
+
+/** The stretches between the tags of coloured text, each with the innermost colour around it. */
+function visibleRuns(body: string): { from: number; to: number; color: string | null }[] {
+  const runs = [];
+  const around: string[] = [];
+  let from = 0;
+  for (const tag of colorTags(findBalancedColorSpans(body))) {
+    runs.push({ from, to: tag.from, color: around.at(-1) ?? null });
+    if (tag.color) around.push(tag.color);
+    else around.pop();
+    from = tag.to;
+  }
+  return [...runs, { from, to: body.length, color: around.at(-1) ?? null }];
+}
