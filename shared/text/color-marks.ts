@@ -1,3 +1,5 @@
+import { withoutRanges } from './cut';
+
 /** The colours a writer can give to text, in menu order. */
 export const EDITOR_MARK_COLORS = ['red', 'orange', 'yellow', 'green', 'blue', 'purple'] as const;
 export type EditorMarkColor = (typeof EDITOR_MARK_COLORS)[number];
@@ -51,14 +53,7 @@ export function findBalancedColorSpans(text: string): ColorSpanPair[] {
 /** The text without the tags of its coloured stretches; whatever else looks like a tag stays. */
 export function stripInlineColorTags(text: string | null | undefined): string {
   if (typeof text !== 'string') return '';
-  const tags = colorTags(findBalancedColorSpans(text));
-  let stripped = '';
-  let end = 0;
-  for (const { from, to } of tags) {
-    stripped += text.slice(end, from);
-    end = to;
-  }
-  return stripped + text.slice(end);
+  return withoutRanges(text, colorTags(findBalancedColorSpans(text)));
 }
 
 /** The tags of coloured stretches in text order; a closing tag has no colour. */

@@ -1,5 +1,5 @@
 import { COLOR_CLOSE_TAG, colorOpenTag, colorTags, type EditorMarkColor, findBalancedColorSpans } from './color-marks';
-import { splitsCharacter } from './units';
+import { splitsCharacter } from './cut';
 
 export interface ColoredRange {
   doc: string;

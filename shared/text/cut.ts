@@ -9,5 +9,16 @@ export function cutText(text: string, max: number): string {
   return text.slice(0, splitsCharacter(text, max) ? max - 1 : max);
 }
 
+/** The text outside the given ranges, which stand in order and never overlap. */
+export function withoutRanges(text: string, ranges: readonly { from: number; to: number }[]): string {
+  let rest = '';
+  let end = 0;
+  for (const { from, to } of ranges) {
+    rest += text.slice(end, from);
+    end = to;
+  }
+  return rest + text.slice(end);
+}
+
 const isHighSurrogate = (unit: number) => unit >= 0xd800 && unit <= 0xdbff;
 const isLowSurrogate = (unit: number) => unit >= 0xdc00 && unit <= 0xdfff;

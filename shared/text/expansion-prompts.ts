@@ -1,0 +1,182 @@
+import type { ExpansionSyntax } from '../records/settings';
+import { splitsCharacter, withoutRanges } from './cut';
+
+/**
+ * How a writer asks for an expansion inside a chapter: "paren" takes any bracket pair for a prompt,
+ * "double" a pair directly around another, "prefixed" a pair that begins with the prefix and a colon.
+ * Absent means "paren", and the prefix "AI".
+ */
+export interface ExpansionSyntaxOptions {
+  syntax?: ExpansionSyntax;
+  prefix?: string;
+}
+
+export interface ExpansionMatch {
+  /** From the opening bracket to just past the closing one. */
+  from: number;
+  to: number;
+  /** What the writer asks for, trimmed. */
+  prompt: string;
+}
+
+export const MAX_EXPANSION_PROMPT_LENGTH = 1200;
+
+/** Every prompt of a text in order. A prompt stands on one line; of nested ones the outermost counts. */
+export function findAllExpansionMatches(
+  text: string | null | undefined,
+  options?: ExpansionSyntaxOptions,
+): ExpansionMatch[] {
+  const matches: ExpansionMatch[] = [];
+  if (typeof text !== 'string') return matches;
+  const opening = /[(（]/g;
+  for (let first = opening.exec(text); first; first = opening.exec(text)) {
+    const lineBreak = text.indexOf('\n', first.index);
+    const lineEnd = lineBreak < 0 ? text.length : lineBreak;
+    let taken = 0;
+    for (const pair of bracketPairs(text, first.index, lineEnd).sort((a, b) => a.from - b.from)) {
+      const match = pair.from >= taken && readPair(text, pair, options);
+      if (!match) continue;
+      matches.push(match);
+      taken = match.to;
+    }
+    opening.lastIndex = lineEnd;
+  }
+  return matches;
+}
+
+/** The first prompt that begins after the cursor, else the first of the text. */
+export function findNextExpansionMatch(
+  text: string,
+  cursor: number,
+  options?: ExpansionSyntaxOptions,
+): ExpansionMatch | null {
+  const matches = findAllExpansionMatches(text, options);
+  return matches.find((match) => match.from > cursor) ?? matches[0] ?? null;
+}
+
+/** The text without its prompts and without the lines that held nothing else. */
+export function stripExpansionPrompts(text: string | null | undefined, options?: ExpansionSyntaxOptions): string {
+  if (typeof text !== 'string') return '';
+  return text
+    .split(/\r\n|\r|\n/)
+    .flatMap((line) => {
+      const matches = findAllExpansionMatches(line, options);
+      if (matches.length === 0) return line;
+      const rest = withoutRanges(line, matches);
+      return rest.trim() ? rest : [];
+    })
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n');
+}
+
+/** The prompt that exactly this range of a text makes, brackets included. */
+export function parsePair(
+  text: string,
+  from: number,
+  to: number,
+  options?: ExpansionSyntaxOptions,
+): ExpansionMatch | null {
+  const pair = wholePair(text, from, to);
+  return pair ? readPair(text, pair, options) : null;
+}
+
+/**
+ * The prompt that a selection stands for; the selection may leave out the brackets. Without options
+ * the inside of the pair is taken as it is.
+ */
+export function expansionSelection(
+  text: string,
+  from: number,
+  to: number,
+  options?: ExpansionSyntaxOptions,
+): ExpansionMatch | null {
+  if (typeof text !== 'string' || !Number.isSafeInteger(from) || !Number.isSafeInteger(to)) return null;
+  if (from < 0 || from >= to || to > text.length) return null;
+  for (let wider = 0; wider <= (options?.syntax === 'double' ? 2 : 1); wider++) {
+    if (from < wider || to + wider > text.length) break;
+    const match = parsePair(text, from - wider, to + wider, options);
+    if (match) return match;
+  }
+  return null;
+}
+
+/** The innermost prompt of a line that has the cursor between its brackets. */
+export function enclosingExpansionPair(
+  line: string,
+  offset: number,
+  options?: ExpansionSyntaxOptions,
+): ExpansionMatch | null {
+  if (typeof line !== 'string' || !Number.isInteger(offset) || splitsCharacter(line, offset)) return null;
+  for (const pair of bracketPairs(line, 0, line.length)) {
+    const match = pair.from < offset && offset < pair.to && readPair(line, pair, options);
+    if (match) return match;
+  }
+  return null;
+}
+
+/** Whether a selected text is one bracket pair with something in it besides brackets and blanks. */
+export function isBracketedExpansionSelection(text: string): boolean {
+  if (typeof text !== 'string') return false;
+  const trimmed = text.trim();
+  return /[^()（）\s]/.test(trimmed) && wholePair(trimmed, 0, trimmed.length) !== undefined;
+}
+
+interface BracketPair {
+  from: number;
+  to: number;
+  /** The last pair directly inside this one. */
+  inner?: BracketPair;
+}
+
+interface OpenBracket {
+  from: number;
+  closesWith: string;
+  /** A bracket without a partner stands inside, so this one makes no pair either. */
+  broken?: boolean;
+  inner?: BracketPair;
+}
+
+/** The balanced pairs of a range, inner before outer. */
+function bracketPairs(text: string, from: number, to: number): BracketPair[] {
+  const pairs: BracketPair[] = [];
+  const open: OpenBracket[] = [];
+  for (const { 0: bracket, index } of text.slice(from, to).matchAll(/[()（）]/g)) {
+    if (bracket === '(' || bracket === '（') {
+      open.push({ from: from + index, closesWith: bracket === '(' ? ')' : '）' });
+      continue;
+    }
+    const found = open.findLastIndex((entry) => entry.closesWith === bracket);
+    const partner = open[found];
+    const balanced = partner && !partner.broken && found === open.length - 1;
+    // Without a partner nothing before this bracket can pair any more.
+    open.length = Math.max(0, found);
+    const parent = open.at(-1);
+    if (balanced) {
+      const pair = { from: partner.from, to: from + index + 1, inner: partner.inner };
+      pairs.push(pair);
+      if (parent) parent.inner = pair;
+    } else if (parent) parent.broken = true;
+  }
+  return pairs;
+}
+
+function wholePair(text: string, from: number, to: number): BracketPair | undefined {
+  const last = bracketPairs(text, from, to).at(-1);
+  return last?.from === from && last.to === to ? last : undefined;
+}
+
+function readPair(text: string, pair: BracketPair, options: ExpansionSyntaxOptions = {}): ExpansionMatch | null {
+  let prompt = text.slice(pair.from + 1, pair.to - 1).trim();
+  if (options.syntax === 'double') {
+    if (!pair.inner || prompt.length !== pair.inner.to - pair.inner.from) return null;
+    prompt = prompt.slice(1, -1).trim();
+  } else if (options.syntax === 'prefixed') {
+    const prefix = options.prefix?.trim() || 'AI';
+    if (prompt.slice(0, prefix.length).toLowerCase() !== prefix.toLowerCase()) return null;
+    const rest = prompt.slice(prefix.length).trimStart();
+    if (!/^[:：]/.test(rest)) return null;
+    prompt = rest.slice(1).trim();
+  }
+  if (!prompt || prompt.length > MAX_EXPANSION_PROMPT_LENGTH || /\p{Surrogate}/u.test(prompt)) return null;
+  return { from: pair.from, to: pair.to, prompt };
+}
