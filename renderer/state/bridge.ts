@@ -1,0 +1,23 @@
+import type { NovelApi } from '#shared/bridge';
+import type { IpcResult } from '#shared/ipc';
+
+declare global {
+  /** Put there by the host before the page's own code runs; a plain browser has none. */
+  var novelApi: NovelApi | undefined;
+}
+
+/** A request that breaks on the way reads like a refused one, so that no store action throws. */
+export const answered = <T>(request: Promise<IpcResult<T>>): Promise<IpcResult<T>> =>
+  request.catch((error) => ({ ok: false, error: error instanceof Error ? error.message : String(error) }));
+
+/**
+ * For requests of which only the newest counts: call it when asking, and what it gives
+ * when the answer is there, to know whether nothing newer was asked meanwhile.
+ */
+export function newestOnly(): () => () => boolean {
+  let newest = 0;
+  return () => {
+    const mine = ++newest;
+    return () => mine === newest;
+  };
+}
