@@ -3,3 +3,4 @@ export * from './modes';
 export * from './order';
 export * from './path-guards';
 export * from './paths';
+export * from './rel-paths';
