@@ -1,0 +1,2 @@
+export { registerSettingsIpcHandlers, type SettingsServices } from './operations';
+export { AppSettingsStore } from './store';
