@@ -1,2 +1,0 @@
-export { registerSettingsIpcHandlers, type SettingsServices } from './operations';
-export { AppSettingsStore } from './store';
