@@ -1,6 +1,7 @@
 import type {
   DesktopHost,
   Dialogs,
+  HostNotices,
   HostWindow,
   Menu,
   RequestHandler,
@@ -8,7 +9,6 @@ import type {
   WindowNotices,
   WindowOptions,
 } from './index';
-import { Lifecycle } from './lifecycle';
 import { Notices } from './notices';
 
 /**
@@ -36,11 +36,9 @@ export class ScriptedHost implements DesktopHost {
   /** What went out to the system, such as ["openExternal", "https://…"]. */
   readonly done: [keyof Shell, string][] = [];
   clipboardText = '';
-  readonly #lifecycle = new Lifecycle(
-    () => this.windows,
-    (code) => this.exit(code),
-  );
+  readonly #notices = new Notices<HostNotices>();
   #handler: RequestHandler = () => Promise.reject(new Error('nobody serves requests'));
+  #quitting = false;
 
   get windows(): ScriptedWindow[] {
     return this.opened.filter((window) => !window.isDestroyed);
@@ -64,11 +62,11 @@ export class ScriptedHost implements DesktopHost {
     return Promise.resolve(this.lockGranted);
   }
 
-  on: DesktopHost['on'] = (notice, listener) => this.#lifecycle.on(notice, listener);
+  on: DesktopHost['on'] = (notice, listener) => this.#notices.on(notice, listener);
 
   /** Plays a notice of the system, such as a second launch. */
   play(notice: 'second-instance' | 'activate'): void {
-    this.#lifecycle.tell(notice);
+    this.#notices.emit(notice);
   }
 
   start(): Promise<void> {
@@ -76,7 +74,13 @@ export class ScriptedHost implements DesktopHost {
   }
 
   quit(): void {
-    this.#lifecycle.quit();
+    if (!this.#notices.ask('before-quit')) return;
+    this.#quitting = true;
+    for (const window of this.windows) window.close();
+    this.#quitting = false;
+    if (this.windows.length > 0 || !this.#notices.ask('will-quit')) return;
+    this.#notices.emit('quit');
+    this.exit(0);
   }
 
   exit(code: number): void {
@@ -84,9 +88,17 @@ export class ScriptedHost implements DesktopHost {
   }
 
   createWindow(options: WindowOptions): ScriptedWindow {
-    const window = new ScriptedWindow(options, this.opened.length + 1, () => this.#lifecycle.windowClosed());
+    const window = new ScriptedWindow(options, this.opened.length + 1, () => {
+      if (this.windows.length === 0 && !this.#quitting) this.#notices.emit('all-windows-closed');
+    });
     this.opened.push(window);
     return window;
+  }
+
+  /** A window for tests that don't care what it looks like. */
+  openWindow(title = ''): ScriptedWindow {
+    const size = { width: 800, height: 600, minWidth: 100, minHeight: 100 };
+    return this.createWindow({ ...size, title, frame: { kind: 'standard' }, background: '' });
   }
 
   serve(handler: RequestHandler): void {

@@ -67,11 +67,9 @@ export function assertTrustedIpcSender(
   options: { requireMainWindow?: boolean; mainWindow?: HostWindow | null } = {},
 ): asserts request is PageRequest & { window: HostWindow } {
   const { window } = request;
-  if (!window) throw new SandboxError('UNTRUSTED_IPC_SENDER', 'IPC 调用来源无效');
+  if (window?.isDestroyed) throw new SandboxError('UNTRUSTED_IPC_SENDER', 'IPC 调用来源无效');
   if (!request.fromMainFrame) throw new SandboxError('UNTRUSTED_IPC_FRAME', '禁止子框架调用受限 IPC 接口');
-  if (window.isDestroyed) {
-    throw new SandboxError('UNTRUSTED_IPC_WINDOW', 'IPC 调用来源不属于已注册的应用窗口');
-  }
+  if (!window) throw new SandboxError('UNTRUSTED_IPC_WINDOW', 'IPC 调用来源不属于已注册的应用窗口');
   const { requireMainWindow, mainWindow } = options;
   if (requireMainWindow && (!mainWindow || mainWindow.isDestroyed || mainWindow !== window)) {
     throw new SandboxError('FORBIDDEN_WINDOW', '此操作仅允许从主窗口发起');

@@ -1,3 +1,1 @@
-export { registerSettingsIpcHandlers, type SettingsServices } from './settings/operations';
-export { AppSettingsStore } from './settings/store';
-export type { PopoutBinding, PopoutBoardBinding, PopoutFileBinding } from './windows';
+export type { MainWindowManager, PopoutBinding, PopoutBoardBinding, PopoutFileBinding } from './windows';

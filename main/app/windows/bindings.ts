@@ -1,3 +1,16 @@
+import { join, relative } from 'node:path';
+import type { RenamePair } from '#shared/records/workspace';
+import { applyRenamedPairsToPath } from '#shared/renames';
+import { SandboxError } from '../../errors';
+import {
+  assertInsideBook,
+  assertValidWorkspaceRelParts,
+  canonicalizePath,
+  detectWorkspaceMode,
+  isSameOrInside,
+  verifyUnredirectedDir,
+} from '../../workspace';
+
 /**
  * What a pop-out is bound to from the moment it opens: the paths are real ones. It works inside its
  * book alone; a document that belongs to no book (at the top of a vault) has none.
@@ -16,4 +29,56 @@ export interface PopoutBoardBinding {
   readonly kind: 'board';
   readonly workspaceRoot: string;
   readonly bookRoot: string;
+}
+
+/**
+ * The book that a file pop-out is bound to. The main window may open any document, and the book is
+ * the one that holds it; a pop-out hands in its own book, and the document must lie inside.
+ */
+export function resolveAuthorizedPopoutBookRoot(
+  workspaceRoot: string,
+  relPath: string,
+  authorizedBookRoot?: string,
+): string | null {
+  if (!authorizedBookRoot) return resolveCanonicalBookRootForFile(workspaceRoot, relPath);
+  const workspace = verifyUnredirectedDir(workspaceRoot);
+  if (!workspace) throw new SandboxError('STALE_BINDING', '绑定的工作区根目录已失效或被重定向');
+  const book = verifyUnredirectedDir(authorizedBookRoot);
+  if (!book || !isSameOrInside(workspace, book)) {
+    throw new SandboxError('FORBIDDEN_BOOK_SCOPE', '授权作品目录已失效或超出工作区边界');
+  }
+  assertInsideBook(workspace, book, relPath, '目标文档超出授权作品边界', '目标文档符号链接逃逸授权作品边界');
+  return book;
+}
+
+/** None for a document at the top of a vault, and when the book's folder is not what it seems. */
+function resolveCanonicalBookRootForFile(workspaceRoot: string, relPath: string): string | null {
+  try {
+    const workspace = canonicalizePath(workspaceRoot);
+    if (detectWorkspaceMode(workspace) === 'single-book') return workspace;
+    const [book = '', ...rest] = assertValidWorkspaceRelParts(relPath);
+    return rest.length > 0 ? verifyUnredirectedDir(join(workspace, book)) : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The binding after renames on disk; none when they don't concern it or would lead out of the book. */
+export function computeRemappedPopoutFileBinding(
+  binding: PopoutFileBinding,
+  pairs: readonly RenamePair[],
+): PopoutFileBinding | null {
+  const { workspaceRoot, bookRoot } = binding;
+  const relPath = applyRenamedPairsToPath(binding.relPath, pairs);
+  if (!bookRoot || relPath === binding.relPath) return null;
+  try {
+    // In a vault the book's own folder may be what was renamed.
+    const bookFolder = applyRenamedPairsToPath(relative(workspaceRoot, bookRoot), pairs);
+    const nextBook = verifyUnredirectedDir(join(workspaceRoot, bookFolder));
+    if (!nextBook) return null;
+    assertInsideBook(workspaceRoot, nextBook, relPath, '');
+    return { ...binding, relPath, bookRoot: nextBook };
+  } catch {
+    return null;
+  }
 }

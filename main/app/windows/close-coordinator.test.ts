@@ -31,15 +31,7 @@ async function play(steps: string, names: readonly Name[] = NAMES): Promise<stri
   });
 
   const open = (name: Name) => {
-    const window = host.createWindow({
-      width: 1,
-      height: 1,
-      minWidth: 1,
-      minHeight: 1,
-      title: name,
-      frame: { kind: 'standard' },
-      background: '',
-    });
+    const window = host.openWindow(name);
     windows[name] = window;
     coordinator.attachCloseHandshake(window);
     window.on('closed', () => log.push(`${name} closed`));

@@ -99,17 +99,17 @@ export class WindowCloseCoordinator {
   }
 
   /** The page has heard the question. False when it was not asked that one, or no longer is. */
-  handleAck(senderId: number, requestId: string): boolean {
+  handleAck(senderId: number, requestId: unknown): boolean {
     const request = this.#pending.get(senderId);
-    if (request?.requestId !== requestId) return false;
+    if (!request || request.requestId !== requestId) return false;
     request.stopTimer();
     return true;
   }
 
   /** The page has decided. True when its window, or the quit, may go on. */
-  handleConfirmClose(senderId: number, requestId: string, allow: boolean): boolean {
+  handleConfirmClose(senderId: number, requestId: unknown, allow: boolean): boolean {
     const request = this.#pending.get(senderId);
-    return request?.requestId === requestId && this.#decide(senderId, request, allow);
+    return request !== undefined && request.requestId === requestId && this.#decide(senderId, request, allow);
   }
 
   #handleWindowCloseIntercepted(window: HostWindow): void {

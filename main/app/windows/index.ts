@@ -1,2 +1,3 @@
 export type { PopoutBinding, PopoutBoardBinding, PopoutFileBinding } from './bindings';
 export { configureApplicationMenu } from './chrome';
+export { MainWindowManager } from './manager';

@@ -5,15 +5,7 @@ import { attachExternalLinkHandler } from './navigation';
 function openWindow(pageAddress?: string) {
   const host = new ScriptedHost();
   if (pageAddress) host.pageAddress = pageAddress;
-  const window = host.createWindow({
-    width: 1,
-    height: 1,
-    minWidth: 1,
-    minHeight: 1,
-    title: '',
-    frame: { kind: 'standard' },
-    background: '',
-  });
+  const window = host.openWindow();
   attachExternalLinkHandler(window, host);
   return { host, window };
 }

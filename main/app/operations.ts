@@ -1,0 +1,54 @@
+import type { DesktopHost } from '#host';
+import { APP_ID, APP_NAME, APP_VERSION_FALLBACK } from '#shared/app';
+import type { IpcRegistry } from '../ipc';
+import { canonicalizePath } from '../workspace';
+import type { MainWindowManager } from './windows';
+
+/** What the shell answers by itself: who the application is, the buttons of a window, its closing, the clipboard. */
+export function registerAppIpc(
+  ipc: IpcRegistry,
+  deps: { host: DesktopHost; windows: MainWindowManager; getActiveWorkspaceRoot(): string | null },
+): void {
+  const { host, windows } = deps;
+  const { closeCoordinator } = windows;
+  ipc.registerBare({
+    'app:getInfo': () => ({
+      appName: APP_NAME,
+      appId: APP_ID,
+      version: host.appVersion || APP_VERSION_FALLBACK,
+      platform: host.platform,
+      arch: host.arch,
+      hostVersion: host.hostVersion,
+      runtimeVersion: host.runtimeVersion,
+    }),
+    // A page may send anything here, nothing included: only an answer to the question asked counts.
+    'window:ackCloseCheck': (reply, { pageId }) => ({ ok: closeCoordinator.handleAck(pageId, reply?.requestId) }),
+    'window:confirmClose': (reply, { pageId }) => ({
+      ok: closeCoordinator.handleConfirmClose(pageId, reply?.requestId, Boolean(reply?.allow)),
+    }),
+    'window:reportDirtyState': (report, { pageId }) => {
+      windows.reportPopoutDirtyState(pageId, Boolean(report?.dirty));
+      return { ok: true };
+    },
+    'window:getDirtyPopoutPaths': () => {
+      const root = deps.getActiveWorkspaceRoot();
+      return root ? windows.getDirtyPopoutPaths(canonicalizePath(root)) : [];
+    },
+    'window:minimize': (_, { window }) => {
+      window.minimize();
+      return { ok: true };
+    },
+    'window:toggleMaximize': (_, { window }) => {
+      const maximized = !window.isMaximized;
+      if (maximized) window.maximize();
+      else window.restore();
+      return { maximized };
+    },
+    'window:close': (_, { window }) => {
+      window.close();
+      return { ok: true };
+    },
+    'window:isMaximized': (_, { window }) => ({ maximized: window.isMaximized }),
+    'clipboard:readText': () => host.clipboard.readText(),
+  });
+}

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import { ScriptedHost, type ScriptedWindow } from '../host/scripted';
+import { SandboxError } from './errors';
+import { IpcRegistry, toIpcResult } from './ipc';
+
+function setUp() {
+  const host = new ScriptedHost();
+
+  const [main, popout, closed] = [host.openWindow(), host.openWindow(), host.openWindow()];
+  closed.destroy();
+  const ipc = new IpcRegistry(host, () => main);
+  ipc.register({ 'workspace:close': () => null, 'workspace:refresh': () => null });
+  ipc.registerBare({ 'clipboard:readText': () => '甲' });
+  return { host, main, popout, closed };
+}
+
+type Asker = (windows: {
+  main: ScriptedWindow;
+  popout: ScriptedWindow;
+  closed: ScriptedWindow;
+}) => ScriptedWindow | null;
+
+test.each<[string, Asker, boolean, string, string | null]>([
+  ['the main window', ({ main }) => main, true, 'workspace:close', null],
+  ['a pop-out', ({ popout }) => popout, true, 'workspace:refresh', null],
+  ['a pop-out', ({ popout }) => popout, true, 'workspace:close', 'FORBIDDEN_WINDOW'],
+  ['a frame in the main window', ({ main }) => main, false, 'workspace:refresh', 'UNTRUSTED_IPC_FRAME'],
+  ['a window that is gone', ({ closed }) => closed, true, 'workspace:refresh', 'UNTRUSTED_IPC_SENDER'],
+  ['a page of no window', () => null, true, 'workspace:refresh', 'UNTRUSTED_IPC_WINDOW'],
+  ['a pop-out', ({ popout }) => popout, true, 'drafts:save', 'SERVICE_UNAVAILABLE'],
+  // Nothing can be learnt of an operation by a page that may not ask it.
+  ['a pop-out', ({ popout }) => popout, true, 'assistant:send', 'FORBIDDEN_WINDOW'],
+])('%s%# asks %3$s', async (_, asker, fromMainFrame, channel, code) => {
+  const { host, ...windows } = setUp();
+  expect(await host.request(asker(windows), channel, undefined, fromMainFrame)).toMatchObject(
+    code ? { ok: false, code } : { ok: true, data: null },
+  );
+});
+
+test('a bare operation answers data, and its request fails when the sender is refused', async () => {
+  const { host, main } = setUp();
+  expect(await host.request(main, 'clipboard:readText')).toEqual({ ok: true, data: '甲' });
+  await expect(host.request(main, 'clipboard:readText', undefined, false)).rejects.toThrow('禁止子框架');
+});
+
+test.each([
+  [new SandboxError('CONFLICT', '冲突'), { error: '冲突', code: 'CONFLICT' }],
+  [Object.assign(new Error('no'), { code: 'EACCES' }), { error: 'no', code: 'EACCES' }],
+  [Object.assign(new Error('no'), { code: '' }), { error: 'no' }],
+  [Object.assign(new Error('no'), { code: 7 }), { error: 'no' }],
+  ['text', { error: 'text' }],
+])('a thrown %s reaches the page as %j', async (thrown, answer) => {
+  const run = () => {
+    throw thrown;
+  };
+  expect(await toIpcResult(run)).toStrictEqual({ ok: false, ...answer });
+});
