@@ -1,11 +1,11 @@
-import { lstatSync, readdirSync, statSync } from 'node:fs';
+import { lstatSync, readdirSync } from 'node:fs';
 import { basename, isAbsolute, join, normalize } from 'node:path';
 import { AGENTS_FILENAME, BOOK_CONFIG_DIR, BOOK_PREFS_FILENAME, MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import { compareNames } from '#shared/name-order';
 import type { WorkspaceBook, WorkspaceMode } from '#shared/records/workspace';
 import { SandboxError } from '../errors';
 import { assertSafePathInput } from './path-guards';
-import { isStrictlyInside, realPath } from './paths';
+import { isStrictlyInside, realPath, statIfThere } from './paths';
 
 /** Turns a path from outside into the real path of an existing folder; `label` names it in messages. */
 export function resolveExistingDir(path: string, label: string): string {
@@ -63,5 +63,5 @@ function realFolder(path: string): string | null {
   }
 }
 
-const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false;
-const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+const isFolder = (path: string) => statIfThere(path)?.isDirectory() ?? false;
+const isFile = (path: string) => statIfThere(path)?.isFile() ?? false;

@@ -1,4 +1,4 @@
-import { realpathSync } from 'node:fs';
+import { realpathSync, type Stats, statSync } from 'node:fs';
 import { isAbsolute, relative, resolve } from 'node:path';
 
 /**
@@ -16,6 +16,15 @@ export function canonicalizePath(path: string): string {
     return realPath(absolute);
   } catch {
     return absolute;
+  }
+}
+
+/** What stands at a path, links followed; null when there is nothing that can be looked at. */
+export function statIfThere(path: string): Stats | null {
+  try {
+    return statSync(path);
+  } catch {
+    return null;
   }
 }
 

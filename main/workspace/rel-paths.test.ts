@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { normalizeWorkspaceRelPath } from './rel-paths';
+import { assertValidWorkspaceRelParts, normalizeWorkspaceRelPath } from './rel-paths';
 
 test.each([
   ['书\\正文//第一章.md', '书/正文/第一章.md'],
@@ -16,4 +16,16 @@ test.each([
   if (/^[A-Z_]+$/.test(expected)) {
     expect(() => normalizeWorkspaceRelPath(relPath)).toThrow(expect.objectContaining({ code: expected }));
   } else expect(normalizeWorkspaceRelPath(relPath)).toBe(expected);
+});
+
+test.each([
+  ['aux.md', false],
+  ['正文/COM1', false],
+  ['a.txt:b.md', false],
+  ['auxiliary.md', true],
+])('on Windows %s is a document: %s', (relPath, isDocument) => {
+  const read = (platform: NodeJS.Platform) => () => assertValidWorkspaceRelParts(relPath, platform);
+  if (isDocument) expect(read('win32')).not.toThrow();
+  else expect(read('win32')).toThrow(expect.objectContaining({ code: 'INVALID_PATH' }));
+  expect(read('linux')).not.toThrow();
 });
