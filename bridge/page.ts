@@ -1,3 +1,68 @@
+// Runs in the page's world before its own code and gives it `novelApi`, nothing else.
+import type { PageTransport } from '#shared/bridge';
+import type { PageSetup, ToPage } from '#shared/page-channel';
 import { createNovelApi } from './novel-api';
+import { PORT_EVENT, type ToIsolated } from './port';
 
-void createNovelApi;
+declare const HOST: PageSetup;
+
+if (window.top === window && location.origin === HOST.origin) {
+  const receivePort = (event: Event) => {
+    event.stopImmediatePropagation();
+    const { post, transport } = connect((event as MessageEvent).ports[0]!);
+    Object.defineProperty(window, 'novelApi', { value: createNovelApi(transport), enumerable: true });
+    window.open = (address) => {
+      post({ kind: 'new-window', address: String(address ?? '') });
+      return null;
+    };
+  };
+  window.addEventListener(PORT_EVENT, receivePort, { capture: true, once: true });
+}
+
+function connect(port: MessagePort) {
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const listeners = new Map<string, Set<{ call(payload: never): void }>>();
+  let lastId = 0;
+  const post = (message: ToIsolated) => port.postMessage(message);
+
+  const ask = (question: (id: number) => ToIsolated) =>
+    new Promise<unknown>((resolve, reject) => {
+      lastId += 1;
+      const id = lastId;
+      post(question(id));
+      waiting.set(id, { resolve, reject });
+    });
+
+  port.onmessage = ({ data }: MessageEvent<ToPage>) => {
+    if (data.kind === 'event') {
+      for (const { call } of [...(listeners.get(data.channel) ?? [])]) notify(call, data.payload);
+      return;
+    }
+    const reply = waiting.get(data.id);
+    waiting.delete(data.id);
+    if (data.kind === 'answer') reply?.resolve(data.value);
+    else reply?.reject(new Error(data.message));
+  };
+
+  const transport: PageTransport = {
+    platform: HOST.platform,
+    request: (channel, sent) => ask((id) => ({ kind: 'request', id, channel, sent })),
+    pathForFile: (file) => ask((id) => ({ kind: 'path', id, file })) as Promise<string>,
+    subscribe(channel, call) {
+      const entry = { call };
+      const all = listeners.get(channel) ?? new Set();
+      listeners.set(channel, all.add(entry));
+      return () => all.delete(entry);
+    },
+  };
+  return { post, transport };
+}
+
+/** One listener's fault neither reaches the others nor goes unseen. */
+function notify(call: (payload: never) => void, payload: unknown): void {
+  try {
+    call(payload as never);
+  } catch (error) {
+    reportError(error);
+  }
+}

@@ -1,7 +1,6 @@
 import type {
   DesktopHost,
   Dialogs,
-  HostNotices,
   HostWindow,
   Menu,
   RequestHandler,
@@ -9,6 +8,7 @@ import type {
   WindowNotices,
   WindowOptions,
 } from './index';
+import { Lifecycle } from './lifecycle';
 import { Notices } from './notices';
 
 /**
@@ -36,9 +36,11 @@ export class ScriptedHost implements DesktopHost {
   /** What went out to the system, such as ["openExternal", "https://…"]. */
   readonly done: [keyof Shell, string][] = [];
   clipboardText = '';
-  readonly #notices = new Notices<HostNotices>();
+  readonly #lifecycle = new Lifecycle(
+    () => this.windows,
+    (code) => this.exit(code),
+  );
   #handler: RequestHandler = () => Promise.reject(new Error('nobody serves requests'));
-  #quitting = false;
 
   get windows(): ScriptedWindow[] {
     return this.opened.filter((window) => !window.isDestroyed);
@@ -62,11 +64,11 @@ export class ScriptedHost implements DesktopHost {
     return Promise.resolve(this.lockGranted);
   }
 
-  on: DesktopHost['on'] = (notice, listener) => this.#notices.on(notice, listener);
+  on: DesktopHost['on'] = (notice, listener) => this.#lifecycle.on(notice, listener);
 
   /** Plays a notice of the system, such as a second launch. */
   play(notice: 'second-instance' | 'activate'): void {
-    this.#notices.emit(notice);
+    this.#lifecycle.tell(notice);
   }
 
   start(): Promise<void> {
@@ -74,13 +76,7 @@ export class ScriptedHost implements DesktopHost {
   }
 
   quit(): void {
-    if (!this.#notices.ask('before-quit')) return;
-    this.#quitting = true;
-    for (const window of this.windows) window.close();
-    this.#quitting = false;
-    if (this.windows.length > 0 || !this.#notices.ask('will-quit')) return;
-    this.#notices.emit('quit');
-    this.exit(0);
+    this.#lifecycle.quit();
   }
 
   exit(code: number): void {
@@ -88,9 +84,7 @@ export class ScriptedHost implements DesktopHost {
   }
 
   createWindow(options: WindowOptions): ScriptedWindow {
-    const window = new ScriptedWindow(options, this.opened.length + 1, () => {
-      if (this.windows.length === 0 && !this.#quitting) this.#notices.emit('all-windows-closed');
-    });
+    const window = new ScriptedWindow(options, this.opened.length + 1, () => this.#lifecycle.windowClosed());
     this.opened.push(window);
     return window;
   }

@@ -10,3 +10,7 @@ export const trimmedText = (value: unknown): string | undefined =>
 
 /** The first `length` units of a text, without half a character at the end. */
 export const cutText = (text: string, length: number): string => text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '');
+
+/** The record without the keys that hold nothing, so that an optional key is either there with a value or absent. */
+export const withoutUndefined = <T extends object>(record: T): T =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;

@@ -1,0 +1,96 @@
+/**
+ * Keeps the browser's own ways out of the application: its shortcuts, its menu, its zoom, new tabs
+ * and opening dropped files. The page's own handlers go first; what they handle is theirs.
+ */
+export function keepBrowserOut(onNewWindow: (address: string) => void, platform: string): void {
+  afterPage('keydown', (event) => {
+    if (isBrowserShortcut(event, platform === 'darwin')) event.preventDefault();
+  });
+  afterPage('contextmenu', (event) => {
+    if (!isEditable(event)) event.preventDefault();
+  });
+
+  const openLink = (event: MouseEvent) => {
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
+    const elsewhere = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+    if (!link?.href || event.button > 1 || (!elsewhere && !opensWindow(link))) return;
+    event.preventDefault();
+    onNewWindow(link.href);
+  };
+  afterPage('click', openLink);
+  afterPage('auxclick', openLink);
+
+  const refuseDrop = (event: DragEvent) => {
+    const transfer = event.dataTransfer;
+    if (!transfer || (isEditable(event) && !transfer.types.includes('Files'))) return;
+    event.preventDefault();
+    transfer.dropEffect = 'none';
+  };
+  afterPage('dragover', refuseDrop);
+  afterPage('drop', refuseDrop);
+
+  stopZoom();
+}
+
+/** Runs last of all listeners, and only when none of them took the event. */
+function afterPage<K extends keyof WindowEventMap>(type: K, handle: (event: WindowEventMap[K]) => void): void {
+  const last = (event: WindowEventMap[K]) => {
+    if (!event.defaultPrevented) handle(event);
+  };
+  window.addEventListener(
+    type,
+    () => {
+      window.removeEventListener(type, last);
+      window.addEventListener(type, last);
+    },
+    { capture: true },
+  );
+}
+
+function isEditable(event: Event): boolean {
+  const [target] = event.composedPath();
+  return (
+    target instanceof HTMLInputElement ||
+    target instanceof HTMLTextAreaElement ||
+    (target instanceof HTMLElement && target.isContentEditable)
+  );
+}
+
+const opensWindow = (link: HTMLAnchorElement) => link.target !== '' && !/^_(self|top|parent)$/i.test(link.target);
+
+const EDITING = /^([acvxzy ]|Arrow.*|Home|End|Backspace|Delete|Enter|Control|Shift|Alt|Meta)$/i;
+const EDITING_WITH_SHIFT = /^([vz]|Arrow.*|Home|End|Backspace|Enter|Control|Shift|Alt|Meta)$/i;
+/** Quit, hide and minimise belong to the system there. */
+const MAC_SYSTEM = /^[qhm]$/i;
+
+/** Whether the browser would do something of its own that has nothing to do with editing text. */
+function isBrowserShortcut(event: KeyboardEvent, isMac: boolean): boolean {
+  const { key, shiftKey, altKey } = event;
+  const command = isMac ? event.metaKey : event.ctrlKey;
+  if (/^F\d+$/.test(key)) return !(key === 'F4' && altKey);
+  if (key === 'Escape') return shiftKey;
+  // Both together type characters on many keyboards.
+  if (command && altKey) return false;
+  if (command) return !(shiftKey ? EDITING_WITH_SHIFT : EDITING).test(key) && !(isMac && MAC_SYSTEM.test(key));
+  return altKey && !isMac && /^([a-z]|Arrow(Left|Right)|Home)$/i.test(key);
+}
+
+/**
+ * The wheel zooms the page while Control is held. A listener that may cancel the wheel makes
+ * scrolling wait for the page, so it is there only that long.
+ */
+function stopZoom(): void {
+  const cancel = (event: WheelEvent) => {
+    if (event.ctrlKey) event.preventDefault();
+  };
+  const release = () => window.removeEventListener('wheel', cancel);
+  window.addEventListener(
+    'keydown',
+    ({ key }) => {
+      if (key === 'Control') window.addEventListener('wheel', cancel, { passive: false });
+    },
+    true,
+  );
+  window.addEventListener('keyup', ({ key }) => key === 'Control' && release(), true);
+  window.addEventListener('blur', release);
+}

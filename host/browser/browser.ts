@@ -1,0 +1,185 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { Pipe, type Session } from './pipe';
+
+export interface BrowserOptions {
+  program: string;
+  /** The folder of the browser's own data. Only one browser at a time works in it. */
+  profile: string;
+  headless: boolean;
+  /** Lets test tools attach over this port of the loopback interface. */
+  debugPort?: string;
+}
+
+/** What a new window shows until its page has come. */
+export interface BlankPage {
+  title: string;
+  background: string;
+  width: number;
+  height: number;
+}
+
+/** A page in a browser window of its own, still blank. */
+export interface OpenedPage {
+  readonly session: Session;
+  readonly targetId: string;
+  /** The conversation with the browser itself, which tells the page's end. */
+  readonly browser: Session;
+}
+
+interface Life {
+  readonly child: ChildProcess;
+  readonly pipe: Pipe;
+  /** Resolves when the browser takes orders. */
+  readonly ready: Promise<void>;
+  /** Processes that only ask the running browser for one more window. */
+  readonly messengers: Set<ChildProcess>;
+}
+
+interface Waiting {
+  resolve(page: OpenedPage): void;
+  reject(error: Error): void;
+}
+
+/**
+ * The browser process behind all windows. The first window starts it and stands on its command
+ * line, which shows a window soonest; with the last window the process ends, and the next one
+ * starts it again.
+ */
+export class Browser {
+  version = '';
+  #life: Life | null = null;
+  #lastKey = 0;
+  /** Pages that were asked for, by the key in their blank page's address. */
+  readonly #waiting = new Map<string, Waiting>();
+
+  /** `onEnd` hears of every end of the process; pages still waited for then reject. */
+  constructor(
+    private readonly options: BrowserOptions,
+    private readonly onEnd: () => void,
+  ) {}
+
+  async openPage(blank: BlankPage): Promise<OpenedPage> {
+    this.#lastKey += 1;
+    const key = String(this.#lastKey);
+    const address = `${blankAddress(blank)}#${key}`;
+    const opened = new Promise<OpenedPage>((resolve, reject) => this.#waiting.set(key, { resolve, reject }));
+    const window = [`--app=${address}`, `--window-size=${blank.width},${blank.height}`];
+    if (this.options.headless) {
+      const { pipe, ready } = this.#life ?? this.#start(['--headless=new', '--no-startup-window']);
+      const { width, height } = blank;
+      void ready.then(() => pipe.browser.send('Target.createTarget', { url: address, newWindow: true, width, height }));
+    } else if (this.#life) {
+      const life = this.#life;
+      void life.ready.then(() => this.#sendMessenger(life, window));
+    } else {
+      this.#start(window);
+    }
+    return opened;
+  }
+
+  /** Ends the process and all it shows, asking nobody. */
+  close(): void {
+    this.#life?.pipe.browser.send('Browser.close').catch(() => {});
+  }
+
+  #start(args: string[]): Life {
+    const { program, profile, debugPort } = this.options;
+    mkdirSync(profile, { recursive: true });
+    const child = spawn(
+      program,
+      [
+        ...this.#identity(),
+        '--remote-debugging-pipe',
+        ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
+        ...FLAGS,
+        ...args,
+      ],
+      {
+        stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+        // Its interface follows LANGUAGE on Linux and --lang elsewhere.
+        env: { ...process.env, LANGUAGE: 'zh_CN' },
+        // An interrupt typed in the terminal is for the program, which then asks its windows.
+        detached: process.platform !== 'win32',
+      },
+    );
+    const pipe = new Pipe(child);
+    const life: Life = { child, pipe, ready: this.#takeCharge(pipe), messengers: new Set() };
+    life.ready.catch(() => {});
+    this.#life = life;
+    void pipe.closed.then(() => this.#ended(life));
+    return life;
+  }
+
+  /** What tells the browser apart from the person's own one. */
+  #identity(): string[] {
+    // The browser refuses to run as root with its sandbox; --test-type spares the bar that warns of it.
+    const asRoot = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
+    return [`--user-data-dir=${this.options.profile}`, '--class=quilvane', ...asRoot];
+  }
+
+  async #takeCharge(pipe: Pipe): Promise<void> {
+    pipe.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+      const key = targetInfo.url.startsWith('data:') ? (targetInfo.url.split('#').pop() ?? '') : '';
+      const waiting = this.#waiting.get(key);
+      this.#waiting.delete(key);
+      const { targetId } = targetInfo;
+      if (waiting) waiting.resolve({ session: pipe.session(sessionId), targetId, browser: pipe.browser });
+      // Nobody asked for it: a page of the browser's own, or one that a page tried to open.
+      else pipe.browser.send('Target.closeTarget', { targetId }).catch(() => {});
+    });
+    const [version] = await Promise.all([
+      pipe.browser.send<{ product: string }>('Browser.getVersion'),
+      pipe.browser.send('Target.setDiscoverTargets', { discover: true }),
+      pipe.browser.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }, { exclude: true }],
+      }),
+    ]);
+    this.version = version.product;
+  }
+
+  #sendMessenger(life: Life, window: string[]): void {
+    const messenger = spawn(this.options.program, [...this.#identity(), ...window], { stdio: 'ignore' });
+    life.messengers.add(messenger);
+    messenger.on('error', () => {});
+    messenger.on('exit', () => life.messengers.delete(messenger));
+  }
+
+  #ended(life: Life): void {
+    this.#life = null;
+    // A messenger that finds no browser becomes one, out of our reach.
+    for (const messenger of life.messengers) messenger.kill();
+    const waiting = [...this.#waiting.values()];
+    this.#waiting.clear();
+    for (const { reject } of waiting) reject(new Error('the browser is gone'));
+    this.onEnd();
+  }
+}
+
+/** Its address is percent-encoded throughout: with raw characters the browser opens an ordinary tab instead. */
+function blankAddress({ title, background }: BlankPage): string {
+  const escaped = title.replace(/[&<]/g, (char) => `&#${char.charCodeAt(0)};`);
+  return `data:text/html;charset=utf-8,${encodeURIComponent(`<title>${escaped}</title><body bgcolor="${background}">`)}`;
+}
+
+const FLAGS = [
+  '--lang=zh-CN',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  '--disable-sync',
+  '--disable-extensions',
+  '--disable-default-apps',
+  '--disable-component-update',
+  '--disable-background-networking',
+  '--disable-pinch',
+  '--overscroll-history-navigation=0',
+  '--disable-features=Translate,MediaRouter,OptimizationHints,GlobalMediaControls',
+  // Autosave and running answers go on in a minimised or covered window.
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+];

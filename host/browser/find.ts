@@ -1,0 +1,56 @@
+import { accessSync, constants } from 'node:fs';
+import { homedir } from 'node:os';
+import { delimiter, join } from 'node:path';
+
+export const NO_BROWSER =
+  '没有找到可用的浏览器。请安装 Chrome、Edge、Chromium 或 Brave 中的任意一个，或用环境变量 QUILVANE_BROWSER 指明它的位置。';
+
+/** The program of an installed browser that can show the application's windows; null when there is none. */
+export function findBrowser(env = process.env, platform = process.platform): string | null {
+  const named = env.QUILVANE_BROWSER;
+  return [...(named ? inPath(named, env) : usualPlaces(env, platform))].find(isProgram) ?? null;
+}
+
+function usualPlaces(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
+  if (platform === 'win32') {
+    const roots = [env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA].filter((root) => root !== undefined);
+    return [
+      'Google/Chrome/Application/chrome.exe',
+      'Microsoft/Edge/Application/msedge.exe',
+      'Chromium/Application/chrome.exe',
+      'BraveSoftware/Brave-Browser/Application/brave.exe',
+    ].flatMap((program) => roots.map((root) => join(root, program)));
+  }
+  if (platform === 'darwin') {
+    return ['Google Chrome', 'Microsoft Edge', 'Chromium', 'Brave Browser'].flatMap((name) =>
+      ['/', homedir()].map((root) => join(root, 'Applications', `${name}.app`, 'Contents/MacOS', name)),
+    );
+  }
+  return [
+    'google-chrome-stable',
+    'google-chrome',
+    'chromium',
+    'chromium-browser',
+    'microsoft-edge-stable',
+    'microsoft-edge',
+    'brave-browser',
+    'brave',
+  ].flatMap((name) => inPath(name, env));
+}
+
+function inPath(program: string, env: NodeJS.ProcessEnv): string[] {
+  if (/[\\/]/.test(program)) return [program];
+  return (env.PATH ?? '')
+    .split(delimiter)
+    .filter(Boolean)
+    .map((folder) => join(folder, program));
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}

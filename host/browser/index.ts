@@ -1,0 +1,143 @@
+import { readFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import type { DesktopHost, RequestHandler, WindowOptions } from '../index';
+import { Lifecycle } from '../lifecycle';
+import { PAGE_ORIGIN } from './assets';
+import { Browser } from './browser';
+import { findBrowser, NO_BROWSER } from './find';
+import { BrowserWindow, type Surroundings } from './window';
+
+export interface BrowserHostOptions {
+  appVersion: string;
+}
+
+/** The desktop over an installed browser, which shows the windows and is led through a pipe. */
+export function createBrowserHost(options: BrowserHostOptions): DesktopHost {
+  return new BrowserHost(options);
+}
+
+/** The built program: beside the back end lie the pages and the scripts of the bridge. */
+const BUILT = fileURLToPath(new URL('..', import.meta.url));
+
+/** Started this often within the time (ms) without a lasting success, the browser is given up. */
+const RESTARTS = { most: 5, within: 20_000 };
+
+class BrowserHost implements DesktopHost {
+  readonly platform = process.platform;
+  readonly arch = process.arch;
+  readonly appVersion: string;
+  readonly runtimeVersion = process.versions.node;
+  readonly isPackaged = !process.env.QUILVANE_DEV_URL;
+  readonly pageAddress = process.env.QUILVANE_DEV_URL ?? `${PAGE_ORIGIN}/index.html`;
+  #userDataPath = '';
+  #browser: Browser | null = null;
+  #surroundings: Surroundings | null = null;
+  #handler: RequestHandler = () => Promise.reject(new Error('nobody serves requests'));
+  #lastId = 0;
+  #open: BrowserWindow[] = [];
+  #ends: number[] = [];
+  readonly #lifecycle = new Lifecycle(
+    () => this.#open,
+    (code) => this.exit(code),
+  );
+
+  constructor({ appVersion }: BrowserHostOptions) {
+    this.appVersion = appVersion;
+  }
+
+  get hostVersion(): string {
+    return this.#browser?.version ?? '';
+  }
+
+  get windows(): readonly BrowserWindow[] {
+    return this.#open;
+  }
+
+  setAppName(): void {}
+
+  setUserDataPath(path: string): void {
+    this.#userDataPath = path;
+  }
+
+  on: DesktopHost['on'] = (notice, listener) => this.#lifecycle.on(notice, listener);
+
+  async start(): Promise<void> {
+    const program = findBrowser();
+    if (!program) throw new Error(NO_BROWSER);
+    const script = (name: string) => readFileSync(join(BUILT, 'bridge', `${name}.js`), 'utf8');
+    const browser = new Browser(
+      {
+        program,
+        profile: join(this.#userDataPath, 'browser'),
+        headless: process.env.QUILVANE_HEADLESS === '1' || !hasDisplay(),
+        debugPort: process.env.QUILVANE_DEBUG_PORT,
+      },
+      () => this.#browserEnded(),
+    );
+    this.#browser = browser;
+    this.#surroundings = {
+      pageAddress: this.pageAddress,
+      pageFolder: process.env.QUILVANE_DEV_URL ? null : join(BUILT, 'renderer'),
+      scripts: { page: script('page'), isolated: script('isolated') },
+      openPage: (blank) => browser.openPage(blank),
+      request: (window, fromMainFrame, channel, sent) => this.#handler({ window, fromMainFrame }, channel, sent),
+      closed: (window) => {
+        this.#open = this.#open.filter((other) => other !== window);
+        this.#lifecycle.windowClosed();
+      },
+    };
+    // An interrupt asks the windows first, like any other quit; a second one does not wait for them.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => this.quit());
+  }
+
+  quit(): void {
+    this.#lifecycle.quit();
+  }
+
+  /** The browser ends with its pipe, in its own orderly way. */
+  exit(code: number): never {
+    process.exit(code);
+  }
+
+  createWindow(options: WindowOptions): BrowserWindow {
+    if (!this.#surroundings) throw new Error('the host has not started');
+    this.#lastId += 1;
+    const window = new BrowserWindow(options, this.#lastId, 1000 + this.#lastId, this.#surroundings);
+    this.#open = [...this.#open, window];
+    return window;
+  }
+
+  serve(handler: RequestHandler): void {
+    this.#handler = handler;
+  }
+
+  setApplicationMenu(): void {}
+
+  // The parts of the system join here as soon as they are built.
+  getPath(name: 'appData' | 'documents' | 'home' | 'temp'): string {
+    const home = homedir();
+    if (name === 'appData') return process.env.XDG_CONFIG_HOME ?? join(home, '.config');
+    if (name === 'documents') return process.env.XDG_DOCUMENTS_DIR ?? join(home, 'Documents');
+    return name === 'temp' ? tmpdir() : home;
+  }
+  acquireInstanceLock = () => Promise.resolve(true);
+  readonly dialogs = missing<DesktopHost['dialogs']>();
+  readonly shell = missing<DesktopHost['shell']>();
+  readonly clipboard = missing<DesktopHost['clipboard']>();
+  readonly secrets = missing<DesktopHost['secrets']>();
+
+  /** Closed windows ended it, or something else did: then its windows come back. */
+  #browserEnded(): void {
+    const now = Date.now();
+    this.#ends = [...this.#ends.filter((time) => now - time < RESTARTS.within), now];
+    const hopeless = this.#ends.length > RESTARTS.most;
+    for (const window of this.#open) hopeless ? window.destroy() : window.reopen();
+  }
+}
+
+const missing = <T extends object>() =>
+  new Proxy({} as T, { get: (_, name) => () => Promise.reject(new Error(`${String(name)} is not built yet`)) });
+
+const hasDisplay = () => process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);

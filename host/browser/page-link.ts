@@ -1,0 +1,86 @@
+import { type FromPage, PAGE_WORLD, type PageSetup, type PageWorld, type ToPage } from '#shared/page-channel';
+import type { Session } from './pipe';
+
+/** The two built scripts of the bridge. */
+export interface BridgeScripts {
+  page: string;
+  isolated: string;
+}
+
+const SEND: keyof PageWorld = 'sendToHost';
+const RECEIVE: keyof PageWorld = 'receive';
+const TAKE_FILE: keyof PageWorld = 'takeFile';
+
+/** Who sent a message: the browser vouches for it, the page has no say. */
+export interface PageSender {
+  readonly fromMainFrame: boolean;
+  /** Answers go to the very document that asked; when it is gone they go nowhere. */
+  post(message: ToPage): void;
+  /** The path of the file that the page keeps under this id; empty when it has none. */
+  takePath(id: number): Promise<string>;
+}
+
+/** The raw channel between one page, whatever document it shows, and the host. */
+export class PageLink {
+  /** The frame of each living document, by the id of its script world. */
+  readonly #frames = new Map<number, string>();
+
+  constructor(
+    private readonly session: Session,
+    private readonly mainFrame: string,
+    private readonly receive: (message: FromPage, sender: PageSender) => void,
+  ) {}
+
+  /** Before the first document that shall have a bridge. */
+  async connect(scripts: BridgeScripts, setup: PageSetup): Promise<void> {
+    const { session } = this;
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      if (context.name === PAGE_WORLD) this.#frames.set(context.id, context.auxData.frameId);
+    });
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+      this.#frames.delete(executionContextId);
+    });
+    session.on('Runtime.executionContextsCleared', () => this.#frames.clear());
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      const frame = this.#frames.get(executionContextId);
+      if (name === SEND && frame) this.receive(JSON.parse(payload), this.#sender(executionContextId, frame));
+    });
+    const wrap = (script: string) => `((HOST) => {${script}\n})(${JSON.stringify(setup)})`;
+    await Promise.all([
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: SEND, executionContextName: PAGE_WORLD }),
+      // In this order: the page's script waits for the port that the other one hands over.
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: wrap(scripts.page) }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: wrap(scripts.isolated), worldName: PAGE_WORLD }),
+    ]);
+  }
+
+  /** To the document that the window shows now; without one the message is lost. */
+  post(message: ToPage): void {
+    for (const [context, frame] of this.#frames) if (frame === this.mainFrame) this.#post(context, message);
+  }
+
+  #post(context: number, message: ToPage): void {
+    // Parsed by the page, not written as a literal, which would give "__proto__" a meaning.
+    const expression = `${RECEIVE}(JSON.parse(${JSON.stringify(JSON.stringify(message))}))`;
+    this.session.send('Runtime.evaluate', { expression, contextId: context }).catch(() => {});
+  }
+
+  #sender(context: number, frame: string): PageSender {
+    return {
+      fromMainFrame: frame === this.mainFrame,
+      post: (message) => this.#post(context, message),
+      takePath: async (id) => {
+        const { result } = await this.session.send<{ result: { objectId?: string } }>('Runtime.evaluate', {
+          expression: `${TAKE_FILE}(${Number(id)})`,
+          contextId: context,
+        });
+        const { objectId } = result;
+        if (!objectId) return '';
+        const { path } = await this.session.send<{ path: string }>('DOM.getFileInfo', { objectId });
+        void this.session.send('Runtime.releaseObject', { objectId }).catch(() => {});
+        return path;
+      },
+    };
+  }
+}

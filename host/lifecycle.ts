@@ -1,0 +1,33 @@
+import type { DesktopHost, HostNotices, HostWindow } from './index';
+import { Notices } from './notices';
+
+/** The order in which every host tells of its windows' and its own end. */
+export class Lifecycle {
+  #isQuitting = false;
+  readonly #notices = new Notices<HostNotices>();
+
+  constructor(
+    private readonly getWindows: () => readonly HostWindow[],
+    private readonly exit: (code: number) => void,
+  ) {}
+
+  on: DesktopHost['on'] = (notice, listener) => this.#notices.on(notice, listener);
+
+  tell(notice: 'second-instance' | 'activate'): void {
+    this.#notices.emit(notice);
+  }
+
+  windowClosed(): void {
+    if (this.getWindows().length === 0 && !this.#isQuitting) this.#notices.emit('all-windows-closed');
+  }
+
+  quit(): void {
+    if (!this.#notices.ask('before-quit')) return;
+    this.#isQuitting = true;
+    for (const window of this.getWindows()) window.close();
+    this.#isQuitting = false;
+    if (this.getWindows().length > 0 || !this.#notices.ask('will-quit')) return;
+    this.#notices.emit('quit');
+    this.exit(0);
+  }
+}

@@ -1,0 +1,189 @@
+import { isProviderId } from '#shared/channels';
+import type {
+  ApiConnection,
+  ApiProtocol,
+  AppSettings,
+  ExpansionLength,
+  ExpansionPrefs,
+  ExpansionSyntax,
+  ExportTitleMode,
+  ProviderConfig,
+  RecentWorkspace,
+  SelectionQuickAction,
+} from '#shared/records/settings';
+import { DEFAULT_THEME, isThemeMode } from '#shared/themes';
+import { cutText, isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
+import { normalizeUpdateChannelMode, sanitizeCustomUpdateUrl } from '../../updater';
+import { samePathString } from '../../workspace';
+import {
+  deriveLegacyChannelTarget,
+  normalizeHarnessId,
+  sanitizeChannelTarget,
+  sanitizeModelByChannel,
+} from './channel-targets';
+import { sanitizeCustomClis, sanitizeModels } from './custom-clis';
+
+export const CURRENT_SETTINGS_SCHEMA_VERSION = 2;
+export const MAX_RECENT_WORKSPACES = 10;
+const MAX_STANDALONE_BOOKS = 50;
+
+type Raw = Readonly<Record<string, unknown>>;
+
+/**
+ * The one place that every settings record passes, on its way from the disk and to it. Each field
+ * that is missing or wrong falls back on its own, so that nobody else asks whether a field exists.
+ * `fromDisk` also lets the slots remember the models that the providers were set to.
+ */
+export function normalizeAppSettingsObject(raw: Raw, { fromDisk }: { fromDisk: boolean }): AppSettings {
+  const models = {
+    activeProviderId: isProviderId(raw.activeProviderId) ? raw.activeProviderId : 'deepseek',
+    providerConfigs: sanitizeProviderConfigs(raw.providerConfigs),
+    apiConnections: Array.isArray(raw.apiConnections) ? sanitizeApiConnections(raw.apiConnections) : undefined,
+    activeHarnessId: normalizeHarnessId(raw.activeHarnessId),
+  };
+  const assistantTarget =
+    sanitizeChannelTarget(raw.assistantTarget, models) ?? deriveLegacyChannelTarget('assistant', models);
+  const expansionTarget =
+    sanitizeChannelTarget(raw.expansionTarget, models) ?? deriveLegacyChannelTarget('expansion', models);
+  const seeds = fromDisk ? models.providerConfigs : {};
+  const standaloneBookPaths = sanitizeStandaloneBookPaths(raw.standaloneBookPaths);
+
+  return withoutUndefined({
+    version: 1,
+    settingsSchemaVersion: CURRENT_SETTINGS_SCHEMA_VERSION,
+    theme: isThemeMode(raw.theme) ? raw.theme : DEFAULT_THEME,
+    primaryVaultPath: pathOrNull(raw.primaryVaultPath),
+    lastWorkspacePath: trimmedText(raw.lastWorkspacePath) ?? null,
+    recentWorkspaces: sanitizeRecentEntries(raw.recentWorkspaces),
+    ...models,
+    assistantTarget,
+    expansionTarget,
+    assistantModelByChannel: sanitizeModelByChannel(raw.assistantModelByChannel, assistantTarget, seeds),
+    expansionModelByChannel: sanitizeModelByChannel(raw.expansionModelByChannel, expansionTarget, seeds),
+    customClis: sanitizeCustomClis(raw.customClis),
+    webSearchEnabled: raw.webSearchEnabled !== false,
+    autoCheckUpdates: raw.autoCheckUpdates !== false,
+    updateChannelMode: normalizeUpdateChannelMode(raw.updateChannelMode),
+    customUpdateBaseUrl: sanitizeCustomUpdateUrl(raw.customUpdateBaseUrl),
+    customMirrorPrefix: sanitizeCustomUpdateUrl(raw.customMirrorPrefix, { trailingSlash: true }),
+    // Settings of the first schema never chose: the upgrade switches it on for everybody.
+    autoSaveEnabled: raw.autoSaveEnabled !== false || storedSchemaVersion(raw) < CURRENT_SETTINGS_SCHEMA_VERSION,
+    exportTitleMode: EXPORT_TITLE_MODES.find((mode) => mode === raw.exportTitleMode) ?? 'smart_dedupe',
+    kbPriorityEnabled: raw.kbPriorityEnabled !== false,
+    kbBookScopeMigrated: booleanOnly(raw.kbBookScopeMigrated),
+    kbMountsScopeMigrated: booleanOnly(raw.kbMountsScopeMigrated),
+    kbConnectorsScopeMigrated: booleanOnly(raw.kbConnectorsScopeMigrated),
+    expansionPrefs: isPlainObject(raw.expansionPrefs) ? sanitizeExpansionPrefs(raw.expansionPrefs) : undefined,
+    externalReferenceDbPath: pathOrNull(raw.externalReferenceDbPath),
+    standaloneBookPaths: standaloneBookPaths.length > 0 ? standaloneBookPaths : undefined,
+  });
+}
+
+/** What a person who never set anything has. */
+export const createDefaultSettings = (): AppSettings => normalizeAppSettingsObject({}, { fromDisk: true });
+
+export function storedSchemaVersion({ settingsSchemaVersion: version }: Raw): number {
+  return typeof version === 'number' && Number.isFinite(version) ? Math.floor(version) : 1;
+}
+
+export const EXPORT_TITLE_MODES: readonly ExportTitleMode[] = ['smart_dedupe', 'filename_strip_h1', 'body_only'];
+const PROTOCOLS: readonly ApiProtocol[] = ['openai', 'anthropic', 'gemini', 'ollama'];
+const SYNTAXES: readonly ExpansionSyntax[] = ['paren', 'double', 'prefixed'];
+const LENGTHS: readonly ExpansionLength[] = ['default', 'short', 'medium', 'long'];
+
+const listOf = (raw: unknown): readonly unknown[] => (Array.isArray(raw) ? raw : []);
+const booleanOnly = (raw: unknown) => (typeof raw === 'boolean' ? raw : undefined);
+const pathOrNull = (raw: unknown) => (raw === null ? null : trimmedText(raw));
+
+/** Keeps the first of each path, on Windows whatever its letter case. */
+function keepDistinct<T>(items: Iterable<T>, pathOf: (item: T) => string, limit: number): T[] {
+  const kept: T[] = [];
+  for (const item of items) {
+    if (kept.length === limit) break;
+    if (!kept.some((earlier) => samePathString(pathOf(earlier), pathOf(item)))) kept.push(item);
+  }
+  return kept;
+}
+
+function sanitizeRecentEntries(raw: unknown): RecentWorkspace[] {
+  const entries = listOf(raw).flatMap((item): RecentWorkspace[] => {
+    if (!isPlainObject(item)) return [];
+    const { mode, lastOpenedAt } = item;
+    const path = trimmedText(item.path);
+    const name = trimmedText(item.name);
+    if (!path || !name || (mode !== 'vault' && mode !== 'single-book') || typeof lastOpenedAt !== 'string') return [];
+    return [{ path, name, mode, lastOpenedAt }];
+  });
+  return keepDistinct(entries, (entry) => entry.path, MAX_RECENT_WORKSPACES);
+}
+
+function sanitizeStandaloneBookPaths(raw: unknown): string[] {
+  const paths = listOf(raw)
+    .flatMap((path) => trimmedText(path) ?? [])
+    .filter((path) => !path.includes('\0'));
+  return keepDistinct(paths, (path) => path, MAX_STANDALONE_BOOKS);
+}
+
+function sanitizeProviderConfigs(raw: unknown): AppSettings['providerConfigs'] {
+  const configs = Object.entries(isPlainObject(raw) ? raw : {}).flatMap(([id, config]) => {
+    if (!isProviderId(id) || !isPlainObject(config)) return [];
+    const kept: ProviderConfig = withoutUndefined({
+      baseUrl: trimmedText(config.baseUrl),
+      model: trimmedText(config.model),
+    });
+    return kept.baseUrl || kept.model ? [[id, kept] as const] : [];
+  });
+  return Object.fromEntries(configs);
+}
+
+function sanitizeApiConnections(raw: readonly unknown[]): ApiConnection[] {
+  const connections = new Map<string, ApiConnection>();
+  for (const item of raw) {
+    if (!isPlainObject(item)) continue;
+    const id = trimmedText(item.id) ?? '';
+    const name = trimmedText(item.name);
+    const baseUrl = trimmedText(item.baseUrl);
+    if (!/^[A-Za-z0-9][A-Za-z0-9_.:-]{0,63}$/.test(id) || connections.has(id) || !name || !baseUrl) continue;
+    const protocol = PROTOCOLS.find((known) => known === item.protocol) ?? 'openai';
+    const defaultModel = trimmedText(item.defaultModel);
+    const enabledModels = sanitizeModels(item.enabledModels, defaultModel);
+    const connection = {
+      id,
+      name: cutText(name, 64),
+      protocol,
+      baseUrl,
+      enabledModels,
+      defaultModel: defaultModel ?? enabledModels[0] ?? '',
+      apiKeyOptional: (booleanOnly(item.apiKeyOptional) ?? protocol === 'ollama') || undefined,
+    };
+    connections.set(id, withoutUndefined(connection));
+  }
+  return [...connections.values()];
+}
+
+function sanitizeExpansionPrefs(raw: Raw): ExpansionPrefs {
+  const stylePrompt = trimmedText(raw.stylePrompt);
+  return withoutUndefined({
+    syntax: SYNTAXES.find((syntax) => syntax === raw.syntax) ?? 'double',
+    prefix: cutText(trimmedText(raw.prefix) ?? 'AI', 12),
+    quickMode: raw.quickMode !== false,
+    defaultLength: LENGTHS.find((length) => length === raw.defaultLength) ?? 'default',
+    autoIncludeMaterials: raw.autoIncludeMaterials !== false,
+    selectionQuickActions: sanitizeQuickActions(raw.selectionQuickActions),
+    stylePrompt: stylePrompt && cutText(stylePrompt, 300),
+  });
+}
+
+/** All four or none: the window pages bring four of their own. */
+function sanitizeQuickActions(raw: unknown): SelectionQuickAction[] | undefined {
+  const actions = listOf(raw)
+    .slice(0, 4)
+    .flatMap((item): SelectionQuickAction[] => {
+      if (!isPlainObject(item)) return [];
+      const id = trimmedText(item.id);
+      const label = trimmedText(item.label);
+      const prompt = trimmedText(item.prompt);
+      return id && label && prompt ? [{ id, label, prompt }] : [];
+    });
+  return actions.length === 4 ? actions : undefined;
+}

@@ -1,0 +1,82 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ScriptedHost, type ScriptedWindow } from '../../../host/scripted';
+import { IpcRegistry } from '../../ipc';
+import { registerSettingsIpcHandlers, type SettingsServices } from './operations';
+import { AppSettingsStore } from './store';
+
+let folder: string;
+let host: ScriptedHost;
+let main: ScriptedWindow;
+let popout: ScriptedWindow;
+let services: SettingsServices;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'settings-'));
+  host = new ScriptedHost();
+  [main, popout] = [host.createWindow({} as never), host.createWindow({} as never)] as [ScriptedWindow, ScriptedWindow];
+  services = {
+    store: new AppSettingsStore(join(folder, 'settings.json')),
+    getMainWindow: () => main,
+    harnesses: {
+      detectAll: vi.fn(() => []),
+      getActiveConfig: (selectedHarness) => ({ selectedHarness, resolvedHarness: 'builtin-engine', harnesses: [] }),
+    },
+    onConfigChanged: vi.fn(),
+    onThemeChanged: vi.fn(),
+    onUpdateSourcesChanged: vi.fn(),
+  };
+  registerSettingsIpcHandlers(new IpcRegistry(host, services.getMainWindow), services);
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const ask = (window: ScriptedWindow, operation: string, sent?: unknown) =>
+  host.request(window, `settings:${operation}`, sent);
+
+test('a pop-out may change preferences, never what the assistant or updates run on', async () => {
+  expect(await ask(popout, 'updateApp', { theme: 'dark' })).toMatchObject({ ok: true, data: { theme: 'dark' } });
+  expect(services.onThemeChanged).toHaveBeenCalledWith('dark');
+  for (const patch of [{ theme: 'iris', activeProviderId: 'kimi' }, { activeHarnessId: null }]) {
+    expect(await ask(popout, 'updateApp', patch)).toMatchObject({ ok: false, code: 'FORBIDDEN_WINDOW' });
+  }
+  expect(services.store.load()).toMatchObject({ theme: 'dark', activeProviderId: 'deepseek' });
+});
+
+test.each([
+  [{ recentWorkspaces: [], lastWorkspacePath: '/x', autoSaveEnabled: 'false', exportTitleMode: 'x' }, {}],
+  [{ webSearchEnabled: false }, { webSearchEnabled: false }],
+  [{ updateChannelMode: 'x' }, '无效的更新下载源模式'],
+  [{ theme: 'dark', customUpdateBaseUrl: null }, '自有官网更新源必须为字符串'],
+  [{ theme: 'dark', customMirrorPrefix: 'https://nas' }, '自定义镜像前缀禁止指向本地回环或内网地址'],
+])('patch %j gives %j', async (patch, expected) => {
+  const before = services.store.load();
+  const answer = await ask(main, 'updateApp', patch);
+  expect(answer).toMatchObject(typeof expected === 'string' ? { ok: false, error: expected } : { ok: true });
+  expect(services.store.load()).toEqual(typeof expected === 'string' ? before : { ...before, ...expected });
+});
+
+test('tells the updater of new sources', async () => {
+  await ask(main, 'updateApp', { customMirrorPrefix: 'https://mirror.example.com' });
+  expect(services.onUpdateSourcesChanged).toHaveBeenCalledWith(
+    expect.objectContaining({ customMirrorPrefix: 'https://mirror.example.com/' }),
+  );
+});
+
+test('choosing an engine moves the assistant and keeps "auto" as the choice', async () => {
+  await ask(main, 'setActiveHarness', 'codex');
+  expect(services.store.load()).toMatchObject({
+    activeHarnessId: 'codex',
+    assistantTarget: { cliInstanceId: 'codex' },
+  });
+  expect(await ask(main, 'setActiveHarness', 'auto')).toMatchObject({ ok: true, data: { selectedHarness: 'auto' } });
+  expect(services.store.load().assistantTarget).toMatchObject({ kind: 'builtin-engine', providerId: 'deepseek' });
+  expect(services.onConfigChanged).toHaveBeenCalledTimes(2);
+});
+
+test('says which service is absent', async () => {
+  expect(await ask(main, 'getProviders')).toMatchObject({ ok: false, code: 'SERVICE_UNAVAILABLE' });
+  expect(await ask(main, 'listApiConnections')).toEqual({ ok: false, error: 'API 连接管理器未初始化' });
+  expect(await ask(main, 'probeCli', 'codex')).toEqual({ ok: false, error: 'CLI 注册表未初始化' });
+  expect(await ask(main, 'listClis')).toEqual({ ok: true, data: [] });
+});

@@ -1,0 +1,173 @@
+import type { HostWindow } from '#host';
+import type { CliInstance, CliProbeResult, HarnessInfo, HarnessOverview } from '#shared/records/agents';
+import type {
+  ConnectionTestResult,
+  ListedApiConnection,
+  ModelListResult,
+  ProbeConnectionPayload,
+  ProviderProfile,
+  SaveApiConnectionPayload,
+  SaveProviderPayload,
+  TestProviderPayload,
+} from '#shared/records/models';
+import type { AppSettings, AppSettingsPatch, CustomCliConfig, HarnessId } from '#shared/records/settings';
+import type { ThemeMode } from '#shared/themes';
+import { isPlainObject } from '#shared/values';
+import { SandboxError } from '../../errors';
+import { assertTrustedIpcSender, type IpcRegistry, type Sender } from '../../ipc';
+import { normalizeUpdateChannelMode } from '../../updater';
+import { EXPORT_TITLE_MODES } from './normalize';
+import type { AppSettingsStore } from './store';
+
+type Awaitable<T> = T | Promise<T>;
+
+/** What the settings dialog reaches. A service that did not start is absent and its operations say so. */
+export interface SettingsServices {
+  store: AppSettingsStore;
+  getMainWindow(): HostWindow | null;
+  providers?: {
+    listProfiles(): Awaitable<ProviderProfile[]>;
+    saveProfile(payload: SaveProviderPayload): Awaitable<ProviderProfile[]>;
+    testConnection(payload: TestProviderPayload): Awaitable<ConnectionTestResult>;
+  };
+  connections?: {
+    listConnections(): Awaitable<ListedApiConnection[]>;
+    saveConnection(payload: SaveApiConnectionPayload): Awaitable<ListedApiConnection[]>;
+    deleteConnection(id: string): Awaitable<ListedApiConnection[]>;
+    fetchModels(payload: ProbeConnectionPayload): Awaitable<ModelListResult>;
+    testConnection(payload: ProbeConnectionPayload): Awaitable<ConnectionTestResult>;
+  };
+  harnesses?: {
+    detectAll(refresh: boolean): Awaitable<HarnessInfo[]>;
+    getActiveConfig(selected: HarnessId): Awaitable<HarnessOverview>;
+  };
+  clis?: {
+    listInstances(refresh: boolean): Awaitable<CliInstance[]>;
+    probeInstance(cliId: string): Awaitable<CliProbeResult>;
+    saveCustomCli(config: CustomCliConfig): Awaitable<CliInstance[]>;
+    deleteCustomCli(cliId: string): Awaitable<CliInstance[]>;
+  };
+  /** The assistant must look at its channel again. Awaited before the page has its answer. */
+  onConfigChanged(): Awaitable<unknown>;
+  onThemeChanged(theme: ThemeMode): void;
+  onUpdateSourcesChanged(settings: AppSettings): void;
+}
+
+/** Answers the bridge's `settings` group. */
+export function registerSettingsIpcHandlers(ipc: IpcRegistry, services: SettingsServices): void {
+  const { store } = services;
+  const providers = () => present(services.providers, new SandboxError('SERVICE_UNAVAILABLE', '此功能暂不可用'));
+  const harnesses = () => present(services.harnesses, new SandboxError('SERVICE_UNAVAILABLE', '此功能暂不可用'));
+  const connections = () => present(services.connections, new Error('API 连接管理器未初始化'));
+  const clis = () => present(services.clis, new Error('CLI 注册表未初始化'));
+
+  const thenNotify = async <T>(change: Awaitable<T>): Promise<T> => {
+    const answer = await change;
+    await services.onConfigChanged();
+    return answer;
+  };
+  const withSettings = async (list: Awaitable<CliInstance[]>) => ({ clis: await list, settings: store.load() });
+  const harnessOverview = (registry = harnesses()) => registry.getActiveConfig(store.load().activeHarnessId);
+
+  ipc.register({
+    'settings:getApp': () => store.load(),
+    'settings:updateApp': (patch, sender) => updateApp(patch, sender, services),
+
+    'settings:getProviders': () => providers().listProfiles(),
+    'settings:saveProvider': (payload) => thenNotify(providers().saveProfile(payload)),
+    'settings:testProvider': (payload) => providers().testConnection(payload),
+
+    'settings:listApiConnections': () => connections().listConnections(),
+    'settings:saveApiConnection': (payload) => thenNotify(connections().saveConnection(payload)),
+    'settings:deleteApiConnection': (id) => thenNotify(connections().deleteConnection(String(id ?? ''))),
+    'settings:fetchApiModels': (payload) => connections().fetchModels(payload),
+    'settings:testApiConnection': (payload) => connections().testConnection(payload),
+
+    'settings:getHarnesses': () => harnessOverview(),
+    'settings:refreshHarnesses': async () => {
+      await harnesses().detectAll(true);
+      return harnessOverview();
+    },
+    'settings:setActiveHarness': async (harnessId) => {
+      const registry = harnesses();
+      chooseHarness(harnessId, store);
+      await services.onConfigChanged();
+      return harnessOverview(registry);
+    },
+    'settings:setChannelTarget': async (payload) => {
+      const slot = payload?.slot === 'expansion' ? 'expansion' : 'assistant';
+      store.setChannelTarget(slot, payload?.target);
+      if (slot === 'assistant') await services.onConfigChanged();
+      return store.load();
+    },
+
+    'settings:listClis': (forceRefresh) => services.clis?.listInstances(Boolean(forceRefresh)) ?? [],
+    'settings:probeCli': (cliId) => clis().probeInstance(String(cliId ?? '')),
+    'settings:saveCustomCli': (config) => thenNotify(withSettings(clis().saveCustomCli(config))),
+    'settings:deleteCustomCli': (cliId) => thenNotify(withSettings(clis().deleteCustomCli(String(cliId ?? '')))),
+  });
+}
+
+function present<T>(service: T | undefined, absent: Error): T {
+  if (!service) throw absent;
+  return service;
+}
+
+const UPDATE_SOURCE_KEYS = ['updateChannelMode', 'customUpdateBaseUrl', 'customMirrorPrefix'] as const;
+const PRIVILEGED_KEYS = [...UPDATE_SOURCE_KEYS, 'activeProviderId', 'providerConfigs', 'activeHarnessId'] as const;
+
+const anything = () => true;
+const isBoolean = (value: unknown) => typeof value === 'boolean';
+const orFail = (accepts: (value: unknown) => boolean, message: string) => (value: unknown) => {
+  if (!accepts(value)) throw new Error(message);
+  return true;
+};
+const isText = (value: unknown) => typeof value === 'string';
+
+/** The keys that pages may patch, and the values that count; the store makes the rest whole. */
+const ACCEPTED: { readonly [K in keyof Required<AppSettingsPatch>]: (value: unknown) => boolean } = {
+  theme: anything,
+  activeProviderId: anything,
+  providerConfigs: anything,
+  activeHarnessId: anything,
+  webSearchEnabled: anything,
+  expansionPrefs: anything,
+  autoCheckUpdates: isBoolean,
+  autoSaveEnabled: isBoolean,
+  kbPriorityEnabled: isBoolean,
+  exportTitleMode: (value) => EXPORT_TITLE_MODES.some((mode) => mode === value),
+  updateChannelMode: orFail((value) => normalizeUpdateChannelMode(value) === value, '无效的更新下载源模式'),
+  customUpdateBaseUrl: orFail(isText, '自有官网更新源必须为字符串'),
+  customMirrorPrefix: orFail(isText, '自定义镜像前缀必须为字符串'),
+};
+
+function updateApp(sent: unknown, { window }: Sender, services: SettingsServices): AppSettings {
+  const patch = isPlainObject(sent) ? sent : {};
+  if (PRIVILEGED_KEYS.some((key) => Object.hasOwn(patch, key))) {
+    const mainWindow = services.getMainWindow();
+    assertTrustedIpcSender({ window, fromMainFrame: true }, { requireMainWindow: true, mainWindow });
+  }
+  const safePatch: AppSettingsPatch = Object.fromEntries(
+    Object.entries(patch).filter(
+      ([key, value]) => Object.hasOwn(ACCEPTED, key) && ACCEPTED[key as keyof AppSettingsPatch](value),
+    ),
+  );
+  const settings = services.store.update(safePatch);
+  if ('theme' in safePatch) services.onThemeChanged(settings.theme);
+  if (UPDATE_SOURCE_KEYS.some((key) => key in safePatch)) services.onUpdateSourcesChanged(settings);
+  return settings;
+}
+
+/** Moves the assistant to the chosen engine, with the model last used there. */
+function chooseHarness(harnessId: HarnessId, store: AppSettingsStore): void {
+  const { assistantTarget, activeProviderId } = store.load();
+  if (harnessId === 'auto' || harnessId === 'builtin-engine') {
+    const current = assistantTarget.kind === 'builtin-engine' ? assistantTarget.providerId : undefined;
+    const providerId = current ?? activeProviderId;
+    store.setChannelTarget('assistant', { kind: 'builtin-engine', providerId, modelId: '' });
+  } else {
+    store.setChannelTarget('assistant', { kind: 'external-cli', cliInstanceId: harnessId, modelId: '' });
+  }
+  // The new target has set this to what it runs on; "auto" is to stay "auto".
+  store.update({ activeHarnessId: harnessId });
+}

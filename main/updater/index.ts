@@ -1,0 +1,2 @@
+export { assertValidHttpsUpdateUrl, sanitizeCustomUpdateUrl, validateHttpsUpdateUrl } from './address';
+export { normalizeUpdateChannelMode } from './source-preferences';

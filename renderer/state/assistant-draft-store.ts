@@ -1,0 +1,66 @@
+import { create } from 'zustand';
+import type { SelectionQuickAction } from '#shared/records/settings';
+
+const MAX_ATTACHMENTS = 8;
+
+/** A piece of text quoted in the next message. Its path is a label too: it need not name a file. */
+export interface ExcerptAttachment {
+  id: string;
+  relPath: string;
+  startLine: number;
+  endLine: number;
+  text: string;
+}
+
+interface AssistantDraftState {
+  /** Oldest first. */
+  attachments: ExcerptAttachment[];
+  draftPrompt: string;
+  /** The attachment to point out: the one added last, or added again. */
+  lastAddedId: string | null;
+  /** What is attached already is not attached twice; beyond eight the oldest goes. */
+  addAttachment(excerpt: Omit<ExcerptAttachment, 'id'>): ExcerptAttachment;
+  removeAttachment(id: string): void;
+  clearAttachments(): void;
+  setDraftPrompt(text: string): void;
+  /** Adds the action's prompt to the draft; a draft that holds it already becomes the prompt alone. */
+  applyQuickAction(action: Pick<SelectionQuickAction, 'prompt'>): void;
+}
+
+/** What the writer is composing for the assistant. It belongs to no book and lives as long as the window. */
+export const useAssistantDraftStore = create<AssistantDraftState>()((set, get) => ({
+  attachments: [],
+  draftPrompt: '',
+  lastAddedId: null,
+
+  addAttachment: ({ relPath, startLine, endLine, text }) => {
+    const added = { id: newId(), relPath, startLine, endLine, text: text.trim() };
+    const { attachments } = get();
+    const present = attachments.find((item) => isSameExcerpt(item, added));
+    if (present) set({ lastAddedId: present.id });
+    else set({ attachments: [...attachments, added].slice(-MAX_ATTACHMENTS), lastAddedId: added.id });
+    return added;
+  },
+
+  removeAttachment: (id) =>
+    set(({ attachments, lastAddedId }) => ({
+      attachments: attachments.filter((item) => item.id !== id),
+      lastAddedId: lastAddedId === id ? null : lastAddedId,
+    })),
+
+  clearAttachments: () => set({ attachments: [], lastAddedId: null }),
+
+  setDraftPrompt: (draftPrompt) => set({ draftPrompt }),
+
+  applyQuickAction: ({ prompt }) => {
+    const draft = get().draftPrompt.trim();
+    set({ draftPrompt: draft === '' || draft.includes(prompt) ? prompt : `${draft}\n${prompt}` });
+  },
+}));
+
+const isSameExcerpt = (a: ExcerptAttachment, b: ExcerptAttachment) =>
+  a.relPath === b.relPath && a.startLine === b.startLine && a.endLine === b.endLine && a.text === b.text;
+
+/** Pages that the host does not count as secure have no `randomUUID`. */
+const newId = () =>
+  globalThis.crypto?.randomUUID?.() ?? `att-${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;

@@ -1,0 +1,187 @@
+import { create } from 'zustand';
+import type { NovelApi } from '#shared/bridge';
+import type { IpcResult } from '#shared/ipc';
+import type { AssistantEvent, AssistantScope, AssistantSendPayload, BookRuntimeState } from '#shared/records/assistant';
+import { answered, newestOnly } from './bridge';
+import { sameWorkspacePath } from './workspace-path';
+
+interface AssistantState {
+  /** The assistant of the book in view; null until it was loaded. */
+  runtime: BookRuntimeState | null;
+  loading: boolean;
+  errorMessage: string | null;
+  /** The book to bring into view when the turn of the one in view has ended. */
+  pendingScope: AssistantScope | null;
+  /** Follows the back end; answers how to stop. */
+  initSubscription(): () => void;
+  loadScope(scope: AssistantScope): Promise<void>;
+  /** Like `loadScope`, but a turn that runs stays in view until it ends, and a failure is silent. */
+  syncBookScope(scope: AssistantScope): Promise<void>;
+  /** Answers when the whole turn has ended; false when the message was refused. */
+  send(payload: AssistantSendPayload): Promise<boolean>;
+  stop(): Promise<void>;
+  newThread(title?: string): Promise<void>;
+  selectThread(threadId: string): Promise<void>;
+  renameThread(threadId: string, title: string): Promise<void>;
+  deleteThread(threadId: string): Promise<void>;
+  countLaterChanges(changeId: string): Promise<number>;
+  undoCheckpoint(changeId: string, includeLater: boolean): Promise<boolean>;
+  respondPermission(id: string, optionId: string): Promise<void>;
+  setMode(modeId: string): Promise<boolean>;
+  setManuscriptPermission(enabled: boolean, permissionScope?: 'session' | 'book'): Promise<boolean>;
+  clearError(): void;
+}
+
+const scopeRequest = newestOnly();
+
+/** The main window's view of one book's assistant. Every request names the book in view. */
+export const useAssistantStore = create<AssistantState>()((set, get) => {
+  const scope = () => scopeFromRuntime(get().runtime);
+
+  /** Asks for a change and shows what it led to, unless another book came into view meanwhile. */
+  async function change(
+    ask: (api: NovelApi['assistant']) => Promise<IpcResult<BookRuntimeState>>,
+    alsoSet: Partial<AssistantState> = { errorMessage: null },
+  ): Promise<boolean> {
+    const api = globalThis.novelApi?.assistant;
+    if (!api) return false;
+    const inView = get().runtime?.bookKey;
+    const answer = await answered(ask(api));
+    if (!answer.ok) {
+      set({ errorMessage: answer.error });
+      return false;
+    }
+    const now = get().runtime?.bookKey;
+    if (now === inView || sameBookKey(now, answer.data.bookKey)) set({ runtime: answer.data, ...alsoSet });
+    return true;
+  }
+
+  return {
+    runtime: null,
+    loading: false,
+    errorMessage: null,
+    pendingScope: null,
+
+    initSubscription: () =>
+      globalThis.novelApi?.onAssistantEvent((event) => {
+        const { runtime, pendingScope } = get();
+        if (runtime && !sameBookKey(runtime.bookKey, event.bookKey)) return;
+        const next = afterEvent(runtime, event);
+        if (event.type === 'error') set({ runtime: next, errorMessage: event.error });
+        else if (next !== runtime) set({ runtime: next });
+        if (event.type === 'done' && pendingScope) {
+          set({ pendingScope: null });
+          void get().loadScope(pendingScope);
+        }
+      }) ?? (() => {}),
+
+    loadScope: async (scope) => {
+      const api = globalThis.novelApi?.assistant;
+      if (!api) return;
+      const isNewest = scopeRequest();
+      set({ loading: true, errorMessage: null });
+      const answer = await answered(api.getState(scope));
+      if (!isNewest()) return;
+      if (answer.ok) set({ runtime: answer.data, loading: false, pendingScope: null });
+      else set({ loading: false, errorMessage: answer.error });
+    },
+
+    syncBookScope: async (scope) => {
+      const api = globalThis.novelApi?.assistant;
+      if (!api) return;
+      const isNewest = scopeRequest();
+      const { runtime } = get();
+      const mustWait = runtime?.busy && !sameBookKey(runtime.bookRoot, scope.bookRoot ?? null);
+      set({ pendingScope: mustWait ? scope : null });
+      const answer = await answered(api.setBookScope(scope));
+      if (!isNewest()) return;
+      if (!answer.ok) {
+        set({ loading: false });
+        return;
+      }
+      const inView = get().runtime;
+      if (inView?.busy && !sameBookKey(inView.bookKey, answer.data.bookKey)) {
+        set({ loading: false, pendingScope: scope });
+        return;
+      }
+      // The back end may have kept a running book too; then its "done" brings the one asked for.
+      set({ runtime: answer.data, loading: false, pendingScope: answer.data.pendingScopeSync ? scope : null });
+    },
+
+    send: (payload) => {
+      if (globalThis.novelApi) set({ errorMessage: null });
+      // A turn that failed has told so by an event; its message must outlast this answer.
+      return change((api) => api.send({ ...scope(), ...payload }), {});
+    },
+
+    stop: async () => {
+      const api = globalThis.novelApi?.assistant;
+      if (api) await answered(api.stop(scope()));
+    },
+
+    newThread: async (title) => {
+      await change((api) => api.newThread({ ...scope(), title }));
+    },
+    selectThread: async (threadId) => {
+      await change((api) => api.selectThread({ ...scope(), threadId }));
+    },
+    renameThread: async (threadId, title) => {
+      await change((api) => api.renameThread({ ...scope(), threadId, title }));
+    },
+    deleteThread: async (threadId) => {
+      await change((api) => api.deleteThread({ ...scope(), threadId }));
+    },
+
+    countLaterChanges: async (changeId) => {
+      const api = globalThis.novelApi?.assistant;
+      const answer = api && (await answered(api.countLaterChanges({ ...scope(), changeId })));
+      return answer?.ok ? answer.data.count : 0;
+    },
+
+    undoCheckpoint: (changeId, includeLater) =>
+      change((api) => api.undoCheckpoint({ ...scope(), changeId, includeLater })),
+
+    respondPermission: async (id, optionId) => {
+      const api = globalThis.novelApi?.assistant;
+      if (api) await answered(api.respondPermission({ ...scope(), id, optionId }));
+    },
+
+    setMode: (modeId) => change((api) => api.setMode({ ...scope(), modeId })),
+
+    setManuscriptPermission: (enabled, permissionScope) =>
+      change((api) => api.setManuscriptPermission({ ...scope(), enabled, permissionScope })),
+
+    clearError: () => set({ errorMessage: null }),
+  };
+});
+
+/** The book of a runtime as requests name it; without a runtime the request names none. */
+export const scopeFromRuntime = (runtime: BookRuntimeState | null): AssistantScope =>
+  runtime ? { bookId: runtime.bookId, bookRoot: runtime.bookRoot, bookTitle: runtime.bookTitle } : {};
+
+function sameBookKey(a: string | null | undefined, b: string | null | undefined): boolean {
+  return a && b ? sameWorkspacePath(a, b, globalThis.novelApi?.platform ?? '') : a === b;
+}
+
+/** The same runtime when the event changes nothing in it. */
+function afterEvent(runtime: BookRuntimeState | null, event: AssistantEvent): BookRuntimeState | null {
+  if (event.type === 'snapshot' || event.type === 'done') return event.state;
+  if (event.type === 'error' && event.state) return event.state;
+  if (!runtime) return null;
+  switch (event.type) {
+    case 'error':
+      return { ...runtime, busy: false };
+    case 'delta':
+      return { ...runtime, partial: event.partial };
+    case 'thought':
+      return { ...runtime, partialThought: event.partialThought };
+    case 'tool_step':
+      return { ...runtime, activity: event.activity, liveToolSteps: event.steps };
+    case 'file_change':
+      return { ...runtime, liveFileChanges: event.fileChanges };
+    case 'permission':
+      return { ...runtime, permissions: event.permissions };
+    default:
+      return runtime;
+  }
+}
