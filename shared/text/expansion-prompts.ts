@@ -57,16 +57,16 @@ export function findNextExpansionMatch(
 /** The text without its prompts and without the lines that held nothing else. */
 export function stripExpansionPrompts(text: string | null | undefined, options?: ExpansionSyntaxOptions): string {
   if (typeof text !== 'string') return '';
-  return text
-    .split(/\r\n|\r|\n/)
-    .flatMap((line) => {
-      const matches = findAllExpansionMatches(line, options);
-      if (matches.length === 0) return line;
-      const rest = withoutRanges(line, matches);
-      return rest.trim() ? rest : [];
-    })
-    .join('\n')
-    .replace(/\n{3,}/g, '\n\n');
+  const normalized = text.replace(/\r\n?/g, '\n');
+  const matches = findAllExpansionMatches(normalized, options);
+  const lines = matches.length === 0 ? normalized : normalized.split('\n').flatMap(withoutPrompts).join('\n');
+  return lines.replace(/\n{3,}/g, '\n\n');
+
+  function withoutPrompts(line: string): string | [] {
+    const prompts = findAllExpansionMatches(line, options);
+    const rest = withoutRanges(line, prompts);
+    return prompts.length === 0 || rest.trim() ? rest : [];
+  }
 }
 
 /** The prompt that exactly this range of a text makes, brackets included. */

@@ -1,0 +1,130 @@
+import { describe, expect, test } from 'vitest';
+import { cleanMarkdownForPrompt, cleanMarkdownForPureCopy, stripInlineMarkdownFormatting } from './clean-text';
+import { extractAliasesFromFrontmatter, parseFrontmatterAliases, parseSimpleFrontmatter } from './front-matter';
+import { countNovelNetWords } from './net-words';
+import { extractWikiLinks, replaceWikiLinks } from './wiki-links';
+
+describe('wiki links', () => {
+  test.each([
+    ['见[[林海|他]]', '见他'],
+    ['见[[人物/林海.MD#童年| ]]', '见林海'],
+    ['见[[人物\\林海.md#童年]]', '见林海'],
+    ['[[没有结尾] [[]] [[林海]]', '[[没有结尾] [[]] 林海'],
+  ])('%j reads %j', (text, shown) => expect(replaceWikiLinks(text)).toBe(shown));
+
+  test('name each note once, without embeds', () => {
+    expect(extractWikiLinks('[[甲]]![[图.png]][[人物/乙.md|她]][[甲#一]][[#标题]][[未闭合')).toEqual(['甲', '乙']);
+  });
+});
+
+describe('front matter', () => {
+  test('gives its fields and the text below it', () => {
+    const text = [
+      '\uFEFF---',
+      'Title: "长夜"',
+      'tags: [甲, "乙", ]',
+      'aliases:',
+      '  - 阿夜',
+      '',
+      '  # 备注',
+      "  - '夜儿'",
+      'kind: x',
+      '__proto__:',
+      '  - 无害',
+      'empty:',
+      '---',
+      '正文',
+    ].join('\r\n');
+    const { frontmatter, body } = parseSimpleFrontmatter(text);
+    expect(Object.entries(frontmatter)).toEqual([
+      ['title', '长夜'],
+      ['tags', ['甲', '乙']],
+      ['aliases', ['阿夜', '夜儿']],
+      ['kind', 'x'],
+      ['__proto__', ['无害']],
+      ['empty', ''],
+    ]);
+    expect(body).toBe('正文');
+  });
+
+  test.each(['正文\n---\na: b\n---\n', '---\n---\n正文', '---\n没有结尾'])('is absent from %j', (text) =>
+    expect(parseSimpleFrontmatter(text)).toEqual({ frontmatter: {}, body: text }),
+  );
+
+  test('tells the other names of a note', () => {
+    const text = '---\nalias: 乙\naliases: [甲, 乙]\n  alias: 丙\nALIAS:\n  - 丁\n---\n';
+    expect(extractAliasesFromFrontmatter(parseSimpleFrontmatter(text).frontmatter)).toEqual(['甲', '乙', '丁']);
+    expect(parseFrontmatterAliases(text)).toEqual(['乙', '甲', '丁']);
+  });
+});
+
+test('a text for a prompt keeps its Markdown and loses what readers never see', () => {
+  const text =
+    '\uFEFF---\na: b\n---\n# 一\r\n%%暗\n线%%\r\n\r\n\r\n**他**![[图]]<!-- 注 --><span data-qv-color="red">说</span>[[林海|她]] ';
+  expect(cleanMarkdownForPrompt(text)).toBe('# 一\n\n**他**说她');
+  expect(cleanMarkdownForPrompt(text, { stripFrontmatter: false })).toMatch(/^---\na: b\n---\n# 一/);
+});
+
+test.each([
+  ['![图](a.png)看[这里](b)和[注]', '看这里和[注]'],
+  ['***甲***__乙__~~丙~~==丁==*戊*`己`', '甲乙丙丁戊己'],
+  ['_甲_ snake_case_name _b_', '甲 snake_case_name b'],
+  ['2 * 3 = 6', '2 * 3 = 6'],
+])('%j without formatting', (line, plain) => expect(stripInlineMarkdownFormatting(line)).toBe(plain));
+
+test('a pure copy is the prose alone', () => {
+  const text = [
+    '---\ntitle: x\n---\n## 第一章 ##  ',
+    '　　他说：**“走。”**  ',
+    '（AI：写雨）',
+    '（留下）',
+    '```js\ncode\n```',
+    '- - -',
+    '> > 引文',
+    '- 列表',
+    'C #',
+  ].join('\n');
+  expect(cleanMarkdownForPureCopy(text)).toBe('第一章\n　　他说：“走。”\n（留下）\ncode\n引文\n- 列表\nC #');
+  expect(cleanMarkdownForPureCopy('甲（（写雨））', { syntax: 'double' })).toBe('甲');
+});
+
+test.each([
+  ['他说走了，', 5],
+  ["don't well-known it’s", 3],
+  ['3.14', 3],
+  ['## 标题\n\t- 甲　乙\u00a0丙', 6],
+  ['😀𠮷', 2],
+  ['（AI：写雨）', 0],
+  ['  \n', 0],
+  [undefined, 0],
+])('%j has %i net words', (text, words) => expect(countNovelNetWords(text)).toBe(words));
+
+// A pattern that starts anew at every opening mark takes minutes for these.
+test.each([
+  '[[',
+  '![[',
+  '![](',
+  '[a](',
+  '![a',
+  '<!--',
+  '%% ',
+  '<span ',
+  '<span data-qv-color="red">',
+  '(',
+  '（(',
+  '（AI：(',
+  '***a',
+  '_a ',
+  '` ',
+  ' #',
+  ' ',
+  '\t- ',
+  '> ',
+  "a-b'",
+])('half a million characters of %j are counted at once', (mark) => {
+  const text = `甲${mark.repeat(Math.ceil(500_000 / mark.length))}乙`;
+  const start = performance.now();
+  countNovelNetWords(text);
+  countNovelNetWords(text, { syntax: 'double' });
+  expect(performance.now() - start).toBeLessThan(1500);
+});

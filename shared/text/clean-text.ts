@@ -1,0 +1,68 @@
+import { stripInlineColorTags } from './color-marks';
+import { type ExpansionSyntaxOptions, stripExpansionPrompts } from './expansion-prompts';
+import { frontMatterEnd } from './front-matter';
+import { removeEmbeds, replaceWikiLinks } from './wiki-links';
+
+/** How prompts are recognised where nobody's own settings apply. */
+export const DEFAULT_PURE_COPY_EXPANSION_OPTIONS: ExpansionSyntaxOptions = { syntax: 'prefixed', prefix: 'AI' };
+
+/** A note as a model should read it: its Markdown, without comments, embeds and other hidden matter. */
+export function cleanMarkdownForPrompt(text: string | null | undefined, { stripFrontmatter = true } = {}): string {
+  const raw = withoutByteOrderMark(text);
+  const visible = removeHiddenMatter(stripFrontmatter ? raw.slice(frontMatterEnd(raw)) : raw);
+  return collapseBlankLines(replaceWikiLinks(visible).replaceAll('\r\n', '\n'));
+}
+
+/** The bare prose of a chapter, for copying, exporting and counting. */
+export function cleanMarkdownForPureCopy(
+  text: string | null | undefined,
+  options = DEFAULT_PURE_COPY_EXPANSION_OPTIONS,
+): string {
+  const raw = withoutByteOrderMark(text).replace(/\r\n?/g, '\n');
+  const visible = stripExpansionPrompts(removeHiddenMatter(raw.slice(frontMatterEnd(raw))), options);
+  const lines = replaceWikiLinks(visible)
+    .replace(FENCE_OR_RULE_RE, '')
+    .replace(HEADING_RE, (_, title: string) => title.replace(CLOSING_HEADING_MARK_RE, ''))
+    .replace(QUOTE_RE, '');
+  return collapseBlankLines(stripInlineMarkdownFormatting(lines).replace(TRAILING_BLANKS_RE, ''));
+}
+
+/** Text without the marks around its bold, struck, linked and other formatted words; images vanish. */
+export function stripInlineMarkdownFormatting(text: string): string {
+  return (
+    text
+      // Brackets that make no image or link are taken in one go too, or a line full of them takes for ever.
+      .replace(/!\[[^\]\n]*(?:\](?:\([^)\n]*(\)?))?)?/g, (image, closed?: string) => (closed ? '' : image))
+      .replace(/\[([^\]\n]+)(?:\](?:\([^)\n]*(\)?))?)?/g, (link, label: string, closed?: string) =>
+        closed ? label : link,
+      )
+      .replace(/`([^`\n]+)`/g, '$1')
+      .replace(/\*\*\*([^*\n]+)\*\*\*/g, '$1')
+      .replace(/___([^_\n]+)___/g, '$1')
+      .replace(/\*\*([^*\n]+)\*\*/g, '$1')
+      .replace(/__([^_\n]+)__/g, '$1')
+      .replace(/~~([^~\n]+)~~/g, '$1')
+      .replace(/==([^=\n]+)==/g, '$1')
+      .replace(/\*([^*\n]+)\*/g, '$1')
+      .replace(/(?<![A-Za-z0-9_])_([^_\n]+)_(?![A-Za-z0-9_])/g, '$1')
+  );
+}
+
+const FENCE_OR_RULE_RE = /^[ \t]*(?:(?:```|~~~).*|(?:-[ \t]*){3,}|(?:\*[ \t]*){3,}|(?:_[ \t]*){3,})(?:\n|$)/gm;
+const HEADING_RE = /^[ \t]*#{1,6}[ \t]+(.*)/gm;
+const QUOTE_RE = /^(?=[ \t>])[ \t]*(?:>[ \t]?)*/gm;
+// A run of blanks is tried from its first one only.
+const CLOSING_HEADING_MARK_RE = /(?<![ \t])[ \t]+#+[ \t]*$/;
+const TRAILING_BLANKS_RE = /(?<![ \t])[ \t]+$/gm;
+
+const withoutByteOrderMark = (text: string | null | undefined) =>
+  typeof text === 'string' ? text.replace(/^\uFEFF/, '') : '';
+
+const collapseBlankLines = (text: string) => text.replace(/\n{3,}/g, '\n\n').trim();
+
+function removeHiddenMatter(text: string): string {
+  const uncommented = text
+    .replace(/%%[\s\S]*?%%/g, '')
+    .replace(/<!--[\s\S]*?(?:(-->)|$)/g, (comment, closed?: string) => (closed ? '' : comment));
+  return removeEmbeds(stripInlineColorTags(uncommented));
+}

@@ -1,0 +1,73 @@
+/** Values by lower-cased key, as written; lists in either notation become lists. */
+export type Frontmatter = Record<string, string | string[]>;
+
+const FRONT_MATTER_RE = /^\uFEFF?---\r?\n([\s\S]*?)\r?\n---(?:\r?\n|$)/;
+
+/** Where the text after the front matter begins; 0 without front matter. */
+export function frontMatterEnd(text: string): number {
+  return FRONT_MATTER_RE.exec(text)?.[0].length ?? 0;
+}
+
+/** Splits a text, its line breaks made "\n", into the fields of its front matter and the rest. */
+export function parseSimpleFrontmatter(text: string | null | undefined): { frontmatter: Frontmatter; body: string } {
+  const normalized = (text ?? '').replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n');
+  const fields = readFields(normalized).map(({ key, value }) => [key, value] as const);
+  return { frontmatter: Object.fromEntries(fields), body: normalized.slice(frontMatterEnd(normalized)) };
+}
+
+/** The other names of a note: "aliases" first, then "alias". */
+export function extractAliasesFromFrontmatter(frontmatter: Frontmatter): string[] {
+  return distinctNames([frontmatter.aliases, frontmatter.alias]);
+}
+
+/** The other names read from the raw text: every alias line counts, unless it is indented. */
+export function parseFrontmatterAliases(text: string | null | undefined): string[] {
+  const fields = readFields(text ?? '').filter(({ key, indented }) => !indented && /^alias(es)?$/.test(key));
+  return distinctNames(fields.map((field) => field.value));
+}
+
+function distinctNames(values: (string | string[] | undefined)[]): string[] {
+  const names = values.flatMap((value) => value ?? []).map((name) => name.trim());
+  return [...new Set(names)].filter(Boolean);
+}
+
+interface Field {
+  key: string;
+  value: string | string[];
+  indented: boolean;
+}
+
+function readFields(text: string): Field[] {
+  const fields: Field[] = [];
+  /** The field whose value is still open: list items below it belong to it. */
+  let open: Field | undefined;
+  for (const line of FRONT_MATTER_RE.exec(text)?.[1]?.split(/\r?\n/) ?? []) {
+    const content = line.trim();
+    if (open && (!content || content.startsWith('#'))) continue;
+    const item = /^\s+-\s+(.*)$/.exec(line)?.[1];
+    if (open && item !== undefined) {
+      const name = unquote(item.trim());
+      if (typeof open.value === 'string') open.value = [];
+      if (name) open.value.push(name);
+      continue;
+    }
+    open = undefined;
+    const [, key, value] = /^([A-Za-z0-9_-]+)\s*:\s*(.*)$/.exec(content) ?? [];
+    if (key === undefined || value === undefined) continue;
+    const field = { key: key.toLowerCase(), value: readValue(value), indented: /^\s/.test(line) };
+    fields.push(field);
+    if (!value) open = field;
+  }
+  return fields;
+}
+
+function readValue(value: string): string | string[] {
+  if (!value.startsWith('[') || !value.endsWith(']')) return unquote(value);
+  return value
+    .slice(1, -1)
+    .split(',')
+    .map((item) => unquote(item.trim()))
+    .filter(Boolean);
+}
+
+const unquote = (value: string) => value.replace(/^['"]/, '').replace(/['"]$/, '');
