@@ -1,0 +1,181 @@
+import type { NovelApi } from '#shared/bridge';
+import type { IpcResult } from '#shared/ipc';
+import type { CliInstance, CliProbeResult } from '#shared/records/agents';
+import type {
+  ConnectionTestResult,
+  ListedApiConnection,
+  ModelListResult,
+  ProbeConnectionPayload,
+  SaveApiConnectionPayload,
+  SaveProviderPayload,
+} from '#shared/records/models';
+import type { AppSettings, ChannelSlot, ChannelTarget, CustomCliConfig, HarnessId } from '#shared/records/settings';
+import { answered } from './bridge';
+import type { Requests, SettingsState } from './settings-store';
+
+/** Those that resolve a boolean tell whether the change was made; why not is in `errorMessage`. */
+export interface ChannelActions {
+  saveProvider(payload: SaveProviderPayload): Promise<boolean>;
+  /** Saves only what passed the test, and answers the test's result. */
+  testAndSaveProvider(payload: SaveProviderPayload): Promise<ConnectionTestResult>;
+  saveApiConnection(payload: SaveApiConnectionPayload): Promise<boolean>;
+  deleteApiConnection(id: string): Promise<boolean>;
+  fetchApiModels(payload: ProbeConnectionPayload): Promise<IpcResult<ModelListResult>>;
+  /** Saves only what passed the test, and answers the test's result. */
+  testAndSaveApiConnection(payload: SaveApiConnectionPayload): Promise<ConnectionTestResult>;
+  refreshHarnesses(): Promise<void>;
+  setActiveHarness(id: HarnessId): Promise<void>;
+  setChannelTarget(slot: ChannelSlot, target: ChannelTarget): Promise<void>;
+  /** Looks the tools up afresh unless told not to. */
+  refreshClis(forceRefresh?: boolean): Promise<void>;
+  /** Asks the tool itself; null when that failed. */
+  probeCli(cliId: string): Promise<CliProbeResult | null>;
+  saveCustomCli(config: CustomCliConfig): Promise<boolean>;
+  deleteCustomCli(cliId: string): Promise<boolean>;
+}
+
+/** The number of the latest probe of each CLI; the answers of older ones are not shown. */
+const probeSeqByCli = new Map<string, number>();
+
+export function createSettingsChannelActions(
+  set: (fields: Partial<SettingsState>) => void,
+  get: () => SettingsState,
+  { load, change }: Requests,
+): ChannelActions {
+  const loadSettings = () => load('appSettings', (api) => api.settings.getApp());
+
+  /** A changed endpoint may change what serves the slots, so settings and harnesses are read again. */
+  async function saving(flag: 'savingProvider' | 'savingApiConnection', save: () => Promise<boolean>) {
+    if (!globalThis.novelApi) return false;
+    set({ [flag]: true, errorMessage: null });
+    const saved = await save();
+    if (saved) await Promise.all([loadSettings(), load('harnesses', (api) => api.settings.getHarnesses())]);
+    set({ [flag]: false });
+    return saved;
+  }
+
+  const changeConnections = (request: (api: NovelApi) => Promise<IpcResult<ListedApiConnection[]>>) =>
+    saving('savingApiConnection', () => change(request, (apiConnections) => ({ apiConnections })));
+
+  const changeClis = (request: (api: NovelApi) => Promise<IpcResult<{ clis: CliInstance[]; settings: AppSettings }>>) =>
+    change(request, ({ clis, settings }) => ({ clis, appSettings: settings, errorMessage: null }));
+
+  return {
+    saveProvider: (payload) =>
+      saving('savingProvider', () =>
+        change(
+          (api) => api.settings.saveProvider(payload),
+          (providers) => ({ providers }),
+        ),
+      ),
+
+    testAndSaveProvider: async (payload) => {
+      const { providerId, apiKey, baseUrl, model } = payload;
+      const failed = failedTest({ providerId, model: model ?? '' });
+      const api = globalThis.novelApi?.settings;
+      if (!api) return failed('当前不在桌面环境，无法连接测试。');
+      set({ testingProvider: true, lastTestResult: null, errorMessage: null });
+      const answer = await answered(api.testProvider({ providerId, apiKey, baseUrl, model }));
+      const result = answer.ok ? answer.data : failed(answer.error);
+      set({ testingProvider: false, lastTestResult: result });
+      if (result.ok) await get().saveProvider({ ...payload, setActive: payload.setActive ?? false });
+      return result;
+    },
+
+    saveApiConnection: (payload) => changeConnections((api) => api.settings.saveApiConnection(payload)),
+    deleteApiConnection: (id) => changeConnections((api) => api.settings.deleteApiConnection(id)),
+
+    fetchApiModels: async (payload) => {
+      const api = globalThis.novelApi?.settings;
+      if (!api) return { ok: false, error: '当前不在桌面环境，无法获取模型列表。' };
+      set({ fetchingApiModels: true, errorMessage: null });
+      const answer = await answered(api.fetchApiModels(payload));
+      set({ fetchingApiModels: false });
+      return answer;
+    },
+
+    testAndSaveApiConnection: async (payload) => {
+      const { id, name, protocol, baseUrl, apiKey, apiKeyOptional, defaultModel, enabledModels } = payload;
+      const failed = failedTest({ connectionId: id, model: defaultModel ?? '' });
+      const api = globalThis.novelApi?.settings;
+      if (!api) return failed('当前不在桌面环境，无法测试连接。');
+      set({ testingApiConnection: true, lastApiTestResult: null, errorMessage: null });
+      const model = defaultModel || enabledModels?.[0] || '';
+      const tested = { id, name, protocol, baseUrl, apiKey, model, apiKeyOptional };
+      const answer = await answered(api.testApiConnection(tested));
+      const result = answer.ok ? answer.data : failed(answer.error);
+      set({ testingApiConnection: false, lastApiTestResult: result });
+      if (result.ok) await get().saveApiConnection(payload);
+      return result;
+    },
+
+    refreshHarnesses: async () => {
+      await change(
+        (api) => api.settings.refreshHarnesses(),
+        (harnesses) => ({ harnesses }),
+      );
+    },
+
+    setActiveHarness: async (id) => {
+      const changed = await change(
+        (api) => api.settings.setActiveHarness(id),
+        (harnesses) => ({ harnesses }),
+      );
+      if (changed) await loadSettings();
+    },
+
+    setChannelTarget: async (slot, target) => {
+      await change(
+        (api) => api.settings.setChannelTarget({ slot, target }),
+        (answer) => ({ appSettings: withSlotOf(answer, slot, get().appSettings), errorMessage: null }),
+      );
+    },
+
+    refreshClis: async (forceRefresh = true) => {
+      await change(
+        (api) => api.settings.listClis(forceRefresh),
+        (clis) => ({ clis }),
+      );
+    },
+
+    probeCli: async (cliId) => {
+      const api = globalThis.novelApi?.settings;
+      if (!api) return null;
+      const seq = (probeSeqByCli.get(cliId) ?? 0) + 1;
+      probeSeqByCli.set(cliId, seq);
+      const isLatest = () => probeSeqByCli.get(cliId) === seq;
+      const withoutThis = () => {
+        const { [cliId]: _, ...others } = get().probingCliIds;
+        return others;
+      };
+
+      set({ probingCliIds: { ...get().probingCliIds, [cliId]: true }, errorMessage: null });
+      const probed = await answered(api.probeCli(cliId));
+      if (!probed.ok) {
+        if (isLatest()) set({ probingCliIds: withoutThis(), errorMessage: probed.error });
+        return null;
+      }
+      const listed = await answered(api.listClis(false));
+      if (isLatest()) set({ probingCliIds: withoutThis(), ...(listed.ok && { clis: listed.data }) });
+      return probed.data;
+    },
+
+    saveCustomCli: (config) => changeClis((api) => api.settings.saveCustomCli(config)),
+    deleteCustomCli: (cliId) => changeClis((api) => api.settings.deleteCustomCli(cliId)),
+  };
+}
+
+const failedTest =
+  (tested: Pick<ConnectionTestResult, 'providerId' | 'connectionId' | 'model'>) =>
+  (message: string): ConnectionTestResult => ({ ok: false, ...tested, latencyMs: 0, message });
+
+/** Of two choices whose answers overtake each other, each brings only what belongs to its slot. */
+function withSlotOf(answer: AppSettings, slot: ChannelSlot, held: AppSettings | null): AppSettings {
+  if (!held) return answer;
+  if (slot === 'expansion') {
+    const { expansionTarget, expansionModelByChannel } = answer;
+    return { ...held, expansionTarget, expansionModelByChannel };
+  }
+  const { assistantTarget, assistantModelByChannel, activeHarnessId, activeProviderId } = answer;
+  return { ...held, assistantTarget, assistantModelByChannel, activeHarnessId, activeProviderId };
+}

@@ -1,0 +1,87 @@
+import type { NovelApi } from '#shared/bridge';
+import { type IpcResult, succeeded } from '#shared/ipc';
+import type { ModeSpec, SaveModePayload } from '#shared/records/assistant';
+import type { SkillImport } from '#shared/records/skills';
+import { scopeFromRuntime, useAssistantStore } from './assistant-store';
+import { answered } from './bridge';
+import type { Requests } from './settings-store';
+
+/** `bookKey` is the root of the book whose own choices are shown; without one there are none. */
+export interface SkillActions {
+  loadSkills(bookKey?: string | null): Promise<void>;
+  importSkillFolder(bookKey?: string | null): Promise<void>;
+  importSkillZip(bookKey?: string | null): Promise<void>;
+  deleteSkill(skillId: string, bookKey?: string | null): Promise<void>;
+  setSkillGlobalEnabled(skillId: string, enabled: boolean, bookKey?: string | null): Promise<void>;
+  /** Null goes back to the global choice. */
+  setSkillBookEnabled(bookKey: string, skillId: string, enabled: boolean | null): Promise<void>;
+  /** Without an id all built-in skills are restored. */
+  resetBuiltinSkill(skillId?: string, bookKey?: string | null): Promise<boolean>;
+  openSkillsFolder(): Promise<void>;
+  loadAssistantModes(): Promise<void>;
+  saveAssistantMode(payload: SaveModePayload): Promise<boolean>;
+  deleteAssistantMode(modeId: string): Promise<boolean>;
+  /** Without an id all built-in modes are restored. */
+  resetAssistantMode(modeId?: string): Promise<boolean>;
+}
+
+export function createSettingsSkillActions({ load, change }: Requests): SkillActions {
+  async function importSkill(request: (api: NovelApi) => Promise<IpcResult<SkillImport>>) {
+    await change(request, ({ overview }) => ({ skillsOverview: overview, errorMessage: null }));
+  }
+
+  async function changeModes(request: (api: NovelApi) => Promise<IpcResult<{ modes: ModeSpec[] }>>) {
+    const changed = await change(request, ({ modes }) => ({ assistantModes: modes, errorMessage: null }));
+    if (changed) refreshMountedAssistantState();
+    return changed;
+  }
+
+  return {
+    loadSkills: async (bookKey) => {
+      await load('skillsOverview', (api) => api.skills.list(bookKey));
+    },
+    importSkillFolder: (bookKey) => importSkill((api) => api.skills.importFolder(bookKey)),
+    importSkillZip: (bookKey) => importSkill((api) => api.skills.importZip(bookKey)),
+    deleteSkill: async (skillId, bookKey) => {
+      await change(
+        (api) => api.skills.delete({ skillId, bookKey }),
+        (skillsOverview) => ({ skillsOverview }),
+      );
+    },
+    setSkillGlobalEnabled: async (skillId, enabled, bookKey) => {
+      await load('skillsOverview', (api) => api.skills.setGlobalEnabled({ skillId, enabled, bookKey }));
+    },
+    setSkillBookEnabled: async (bookKey, skillId, enabled) => {
+      await load('skillsOverview', (api) => api.skills.setBookEnabled({ bookKey, skillId, enabled }));
+    },
+    resetBuiltinSkill: async (skillId, bookKey) => {
+      const named = { ...(skillId && { skillId }), ...(bookKey && { bookKey }) };
+      const reset = await change(
+        (api) => api.skills.resetBuiltin(skillId || bookKey ? named : undefined),
+        (skillsOverview) => ({ skillsOverview, errorMessage: null }),
+      );
+      if (reset) refreshMountedAssistantState();
+      return reset;
+    },
+    openSkillsFolder: async () => {
+      const api = globalThis.novelApi?.skills;
+      if (api) await answered(api.openFolder());
+    },
+
+    loadAssistantModes: async () => {
+      await load('assistantModes', async (api) => {
+        const answer = await api.assistant.listModes();
+        return answer.ok ? succeeded(answer.data.modes) : answer;
+      });
+    },
+    saveAssistantMode: (payload) => changeModes((api) => api.assistant.saveMode(payload)),
+    deleteAssistantMode: (modeId) => changeModes((api) => api.assistant.deleteMode({ modeId })),
+    resetAssistantMode: (modeId) => changeModes((api) => api.assistant.resetMode(modeId ? { modeId } : undefined)),
+  };
+}
+
+/** What the assistant offers may have changed. While it writes it is left alone: its last event brings the news. */
+function refreshMountedAssistantState() {
+  const { runtime, syncBookScope } = useAssistantStore.getState();
+  if (runtime && !runtime.busy) void syncBookScope(scopeFromRuntime(runtime));
+}

@@ -1,0 +1,175 @@
+import { create } from 'zustand';
+import type { NovelApi } from '#shared/bridge';
+import type { IpcResult } from '#shared/ipc';
+import type { CliInstance, HarnessOverview } from '#shared/records/agents';
+import type { ModeSpec } from '#shared/records/assistant';
+import type { ConnectionTestResult, ListedApiConnection, ProviderProfile } from '#shared/records/models';
+import type { AppSettings, AppSettingsPatch } from '#shared/records/settings';
+import type { SkillsOverview } from '#shared/records/skills';
+import { answered, newestOnly } from './bridge';
+import { type ChannelActions, createSettingsChannelActions } from './settings-channels';
+import { createSettingsSkillActions, type SkillActions } from './settings-skills';
+
+export type SettingsTab = 'appearance' | 'providers' | 'harnesses' | 'skills' | 'editor' | 'reference' | 'about';
+
+interface SettingsFields {
+  modalOpen: boolean;
+  activeTab: SettingsTab;
+  loading: boolean;
+  channelsLoaded: boolean;
+  appSettings: AppSettings | null;
+  providers: ProviderProfile[];
+  apiConnections: ListedApiConnection[];
+  harnesses: HarnessOverview | null;
+  clis: CliInstance[];
+  probingCliIds: Record<string, true>;
+  skillsOverview: SkillsOverview | null;
+  assistantModes: ModeSpec[];
+  testingProvider: boolean;
+  savingProvider: boolean;
+  fetchingApiModels: boolean;
+  testingApiConnection: boolean;
+  savingApiConnection: boolean;
+  lastTestResult: ConnectionTestResult | null;
+  lastApiTestResult: ConnectionTestResult | null;
+  /** Shown by the settings dialog. */
+  errorMessage: string | null;
+}
+
+interface SettingsActions {
+  /** Without a tab the dialog opens on the one it showed last. */
+  openModal(tab?: SettingsTab, bookKey?: string | null): Promise<void>;
+  closeModal(): void;
+  setActiveTab(tab: SettingsTab): void;
+  clearError(): void;
+  /** Everything the dialog lists. What cannot be loaded stays as it is. */
+  loadAll(bookKey?: string | null): Promise<void>;
+  ensureChannelsLoaded(): Promise<void>;
+  setWebSearchEnabled(enabled: boolean): Promise<void>;
+  setAutoCheckUpdates(enabled: boolean): Promise<void>;
+  setAutoSaveEnabled(enabled: boolean): Promise<void>;
+  setKbPriorityEnabled(enabled: boolean): Promise<void>;
+}
+
+export type SettingsState = SettingsFields & SettingsActions & ChannelActions & SkillActions;
+
+/** How the actions reach the back end. Without one they do nothing and resolve false. */
+export interface Requests {
+  /** Puts the newest answer into the field. Refused, the field stays as it is and nobody is told. */
+  load<F extends keyof SettingsFields>(
+    field: F,
+    request: (api: NovelApi) => Promise<IpcResult<SettingsFields[F]>>,
+  ): Promise<boolean>;
+  /** Takes over what the answer changes. Refused, `errorMessage` tells why. */
+  change<T>(
+    request: (api: NovelApi) => Promise<IpcResult<T>>,
+    changed: (answer: T) => Partial<SettingsFields>,
+  ): Promise<boolean>;
+}
+
+const NO_RESULTS = { lastTestResult: null, lastApiTestResult: null, errorMessage: null };
+const loadRequest = newestOnly();
+
+/** Application settings, model channels, skills and creation modes. */
+export const useSettingsStore = create<SettingsState>()((set, get) => {
+  let asked = 0;
+  const shown = new Map<string, number>();
+
+  const requests: Requests = {
+    load: async (field, request) => {
+      const api = globalThis.novelApi;
+      if (!api) return false;
+      const mine = ++asked;
+      const answer = await answered(request(api));
+      if (answer.ok && mine > (shown.get(field) ?? 0)) {
+        shown.set(field, mine);
+        set({ [field]: answer.data });
+      }
+      return answer.ok;
+    },
+    change: async (request, changed) => {
+      const api = globalThis.novelApi;
+      if (!api) return false;
+      const answer = await answered(request(api));
+      set(answer.ok ? changed(answer.data) : { errorMessage: answer.error });
+      return answer.ok;
+    },
+  };
+  const { load } = requests;
+
+  // Each answer is taken when it comes: kept back for the slowest, it would undo what was changed meanwhile.
+  const loadChannels = () =>
+    Promise.all([
+      load('appSettings', (api) => api.settings.getApp()),
+      load('providers', (api) => api.settings.getProviders()),
+      load('apiConnections', (api) => api.settings.listApiConnections()),
+      load('clis', (api) => api.settings.listClis(false)),
+    ]);
+
+  const update = async (patch: AppSettingsPatch) => {
+    await load('appSettings', (api) => api.settings.updateApp(patch));
+  };
+
+  return {
+    modalOpen: false,
+    activeTab: 'appearance',
+    loading: false,
+    channelsLoaded: false,
+    appSettings: null,
+    providers: [],
+    apiConnections: [],
+    harnesses: null,
+    clis: [],
+    probingCliIds: {},
+    skillsOverview: null,
+    assistantModes: [],
+    testingProvider: false,
+    savingProvider: false,
+    fetchingApiModels: false,
+    testingApiConnection: false,
+    savingApiConnection: false,
+    ...NO_RESULTS,
+
+    openModal: (tab, bookKey) => {
+      set({ modalOpen: true, ...(tab && { activeTab: tab }), ...NO_RESULTS });
+      return get().loadAll(bookKey);
+    },
+    closeModal: () => set({ modalOpen: false, ...NO_RESULTS }),
+    setActiveTab: (activeTab) => set({ activeTab, ...NO_RESULTS }),
+    clearError: () => set({ errorMessage: null }),
+
+    loadAll: async (bookKey) => {
+      if (!globalThis.novelApi) return;
+      const isNewest = loadRequest();
+      set({ loading: true });
+      await Promise.all([
+        loadChannels(),
+        load('harnesses', (api) => api.settings.getHarnesses()),
+        get().loadSkills(bookKey),
+        get().loadAssistantModes(),
+      ]);
+      if (isNewest()) set({ loading: false, channelsLoaded: true });
+    },
+
+    ensureChannelsLoaded: async () => {
+      const { channelsLoaded, appSettings, clis } = get();
+      if (!globalThis.novelApi || (channelsLoaded && appSettings && clis.length > 0)) return;
+      await loadChannels();
+      set({ channelsLoaded: true });
+    },
+
+    setWebSearchEnabled: (webSearchEnabled) => update({ webSearchEnabled }),
+    setAutoCheckUpdates: (autoCheckUpdates) => update({ autoCheckUpdates }),
+    setAutoSaveEnabled: (autoSaveEnabled) => update({ autoSaveEnabled }),
+    setKbPriorityEnabled: (kbPriorityEnabled) => update({ kbPriorityEnabled }),
+
+    ...createSettingsChannelActions(set, get, requests),
+    ...createSettingsSkillActions(requests),
+  };
+});
+
+/** Calls back with every new record of the application settings; for stores that show them too. */
+export const onAppSettings = (listener: (settings: AppSettings) => void): (() => void) =>
+  useSettingsStore.subscribe(({ appSettings }, before) => {
+    if (appSettings && appSettings !== before.appSettings) listener(appSettings);
+  });
