@@ -5,8 +5,9 @@ import type { PopoutBinding } from '../app';
 import { SandboxError } from '../errors';
 import { listWorkspaceBooks, resolveExistingDir } from './modes';
 import { assertExistingAncestorsInside } from './path-guards';
-import { isSameOrInside, isStrictlyInside, realPath, sameCanonicalPath, samePathString } from './paths';
+import { isSameOrInside, realPath, sameCanonicalPath, samePathString } from './paths';
 import { assertValidWorkspaceRelParts, normalizeWorkspaceRelPath } from './rel-paths';
+import { assertInBook } from './targets';
 
 /** The book that a request is about. */
 export interface ScopedBook {
@@ -177,9 +178,7 @@ export function assertInsideBook(
   linkMessage = message,
 ): void {
   const target = join(workspaceRoot, ...assertValidWorkspaceRelParts(relPath));
-  if (!isStrictlyInside(bookRoot, target)) throw new SandboxError('FORBIDDEN_BOOK_SCOPE', message);
+  assertInBook(bookRoot, target, message);
   assertExistingAncestorsInside(bookRoot, target);
-  if (existsSync(target) && !isStrictlyInside(bookRoot, realPath(target))) {
-    throw new SandboxError('FORBIDDEN_BOOK_SCOPE', linkMessage);
-  }
+  if (existsSync(target)) assertInBook(bookRoot, realPath(target), linkMessage);
 }
