@@ -6,4 +6,6 @@ export * from './order';
 export * from './path-guards';
 export * from './paths';
 export * from './rel-paths';
+export * from './scaffold';
 export * from './targets';
+export * from './tree';

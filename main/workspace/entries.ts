@@ -1,0 +1,42 @@
+import { type Dirent, readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { isStrictlyInside, realPath } from './paths';
+import { FORBIDDEN_SYSTEM_SEGMENTS } from './rel-paths';
+
+/** A folder or regular file; a link counts as what it leads to. */
+export interface VisibleEntry {
+  name: string;
+  isDir: boolean;
+  /** Its real path. */
+  path: string;
+}
+
+/**
+ * What the application shows of a folder, in no order. Hidden entries are left out, and so are links
+ * that lead out of `within`; both folders are real paths. Only links cost a look at the entry itself.
+ */
+export function readVisibleEntries(realDir: string, within: string): VisibleEntry[] {
+  const entries: VisibleEntry[] = [];
+  for (const entry of readdirSync(realDir, { withFileTypes: true })) {
+    const { name } = entry;
+    if (name.startsWith('.') || FORBIDDEN_SYSTEM_SEGMENTS.includes(name)) continue;
+    if (entry.isDirectory() || entry.isFile()) {
+      entries.push({ name, isDir: entry.isDirectory(), path: join(realDir, name) });
+    } else if (entry.isSymbolicLink()) {
+      const target = followLink(realDir, entry);
+      if (target && isStrictlyInside(within, target.path)) entries.push(target);
+    }
+  }
+  return entries;
+}
+
+/** Nothing for a link that leads nowhere, or to neither folder nor file. */
+function followLink(realDir: string, { name }: Dirent): VisibleEntry | null {
+  try {
+    const path = realPath(join(realDir, name));
+    const found = statSync(path);
+    return found.isDirectory() || found.isFile() ? { name, isDir: found.isDirectory(), path } : null;
+  } catch {
+    return null;
+  }
+}

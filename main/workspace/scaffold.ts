@@ -1,0 +1,127 @@
+import { existsSync, mkdirSync, statSync } from 'node:fs';
+import { basename, dirname, isAbsolute, join, normalize } from 'node:path';
+import {
+  AGENTS_FILENAME,
+  BOOK_CONFIG_DIR,
+  BOOK_PREFS_FILENAME,
+  CREATION_LOG_FILENAME,
+  MANUSCRIPT_DIR_NAME,
+} from '#shared/book-folder';
+import type { WorkspaceBook } from '#shared/records/workspace';
+import { jsonText } from '../atomic-write';
+import { createDefaultBookPrefs } from '../book';
+import { SandboxError } from '../errors';
+import { atomicWriteInsideRoot } from './book-files';
+import { detectWorkspaceMode, isIgnoredVaultFolder, resolveExistingDir } from './modes';
+import { assertSafePathInput } from './path-guards';
+import { isStrictlyInside, realPath } from './paths';
+
+export const BOOK_SCAFFOLD_FOLDERS: readonly string[] = [MANUSCRIPT_DIR_NAME, '大纲', '人物', '设定'];
+
+const NEW_BOOK_PRESET_SUBFOLDERS = [
+  '大纲/卷纲一',
+  '人物/主要人物',
+  '人物/次要人物',
+  '设定/世界观',
+  '设定/势力与设定',
+  '正文/第一卷',
+  '正文/第二卷',
+];
+export const NEW_BOOK_STARTER_CHAPTER_REL = '正文/第一卷/第1章 新章节.md';
+
+export const DEFAULT_MEMORY_TEMPLATE = `# 本书创作记忆
+
+## 当前创作进度
+- 当前所处卷/章：（未填写）
+
+## 主旨与风格偏好
+
+## 已确认决定
+
+## 待定建议
+`;
+
+export const DEFAULT_LOG_TEMPLATE = `# 创作日志
+
+> 按时间记录每轮创作里程碑、设定变更与会话压缩摘要。
+`;
+
+/**
+ * Gives a folder, made if need be, whatever a book needs and it lacks; what is there stays as it is.
+ * Nothing happens (`scaffolded` false) when a folder of this title is never a book.
+ */
+export function scaffoldBookFolder(
+  bookDir: string,
+  bookTitle?: string,
+  { includePresetSubfolders = false } = {},
+): { scaffolded: boolean; bookRoot: string } {
+  assertSafePathInput(bookDir, '作品目录');
+  if (!isAbsolute(bookDir)) throw new SandboxError('INVALID_PATH', '作品目录必须是绝对路径');
+  const path = normalize(bookDir);
+  if (!existsSync(path)) mkdirSync(path, { recursive: true });
+  if (!statSync(path).isDirectory()) throw new SandboxError('NOT_A_DIRECTORY', `作品路径不是目录: ${bookDir}`);
+  const bookRoot = realPath(path);
+  if (isIgnoredVaultFolder(bookTitle ?? basename(bookRoot))) return { scaffolded: false, bookRoot };
+
+  const writeMissing = (relPath: string, content: string) => {
+    const target = join(bookRoot, relPath);
+    if (!existsSync(target)) atomicWriteInsideRoot(bookRoot, target, content);
+  };
+  const folders = includePresetSubfolders
+    ? [...BOOK_SCAFFOLD_FOLDERS, ...NEW_BOOK_PRESET_SUBFOLDERS]
+    : BOOK_SCAFFOLD_FOLDERS;
+  for (const folder of folders) mkdirSync(join(bookRoot, folder), { recursive: true });
+  if (includePresetSubfolders) writeMissing(NEW_BOOK_STARTER_CHAPTER_REL, '');
+  writeMissing(AGENTS_FILENAME, DEFAULT_MEMORY_TEMPLATE);
+  writeMissing(CREATION_LOG_FILENAME, DEFAULT_LOG_TEMPLATE);
+  writeMissing(join(BOOK_CONFIG_DIR, BOOK_PREFS_FILENAME), jsonText(createDefaultBookPrefs()));
+  return { scaffolded: true, bookRoot };
+}
+
+/** Gives back the trimmed title when a book's folder may be named so on every system. */
+export function validateNewBookTitle(rawTitle: unknown): string {
+  const title = typeof rawTitle === 'string' && !rawTitle.includes('\0') ? rawTitle.trim() : '';
+  if (!title) throw new SandboxError('INVALID_BOOK_TITLE', '作品名称不能为空');
+  if (title === '.' || title === '..' || INVALID_TITLE_CHARS_RE.test(title)) {
+    throw new SandboxError('INVALID_BOOK_TITLE', '作品名称包含非法字符或路径分隔符');
+  }
+  if (isIgnoredVaultFolder(title) || RESERVED_TITLE_RE.test(title)) {
+    throw new SandboxError('INVALID_BOOK_TITLE', `作品名称不能使用保留或占位名: ${title}`);
+  }
+  return title;
+}
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it looks for.
+const INVALID_TITLE_CHARS_RE = /[<>:"/\\|?*\x00-\x1f]/;
+const RESERVED_TITLE_RE = /^(正文|\.quilvane|con|prn|aux|nul|(com|lpt)[1-9])$/i;
+
+/** Writes the first board and cards of a freshly made book. */
+export type SeedStarterBoard = (realBookRoot: string) => void;
+
+/** Makes a new book in the open vault. When a later step fails, what was made stays. */
+export function createNewBook(
+  workspaceRoot: string,
+  rawTitle: unknown,
+  seedStarterBoard: SeedStarterBoard,
+): WorkspaceBook {
+  const vault = resolveExistingDir(workspaceRoot, '工作区根目录');
+  if (detectWorkspaceMode(vault) === 'single-book') {
+    throw new SandboxError('SINGLE_BOOK_MODE', '当前处于单书专享模式，无法在单书内部新建作品目录');
+  }
+  const title = validateNewBookTitle(rawTitle);
+  const bookRoot = makeBookFolder(vault, title);
+  scaffoldBookFolder(bookRoot, title, { includePresetSubfolders: true });
+  seedStarterBoard(bookRoot);
+  return { id: title, title, bookRoot, workspaceMode: 'vault' };
+}
+
+/** Makes the folder of a new book inside an existing one, both real paths. */
+export function makeBookFolder(realParent: string, title: string): string {
+  const path = join(realParent, title);
+  if (dirname(path) !== realParent) throw new SandboxError('PATH_TRAVERSAL', '作品路径越界');
+  if (existsSync(path)) throw new SandboxError('BOOK_ALREADY_EXISTS', `作品目录已存在: ${title}`);
+  mkdirSync(path);
+  const bookRoot = realPath(path);
+  if (!isStrictlyInside(realParent, bookRoot)) throw new SandboxError('PATH_TRAVERSAL', '新建作品目录越界');
+  return bookRoot;
+}

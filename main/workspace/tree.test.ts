@@ -1,0 +1,91 @@
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { WorkspaceTreeNode } from '#shared/records/workspace';
+import { storeFolderOrder } from './order';
+import { realPath } from './paths';
+import { buildScopedWorkspaceSnapshot, buildWorkspaceSnapshot, buildWorkspaceTree } from './tree';
+
+let root: string;
+beforeEach(() => {
+  root = realPath(mkdtempSync(join(tmpdir(), 'tree-')));
+});
+afterEach(() => rmSync(root, { recursive: true }));
+
+/** Makes folders (ending in "/") and empty files. */
+function make(...paths: string[]) {
+  for (const path of paths) {
+    mkdirSync(join(root, path.endsWith('/') ? path : dirname(path)), { recursive: true });
+    if (!path.endsWith('/')) writeFileSync(join(root, path), '');
+  }
+}
+
+/** One line for each node: its path, and its book after "@". */
+const lines = (nodes: WorkspaceTreeNode[]): string[] =>
+  nodes.flatMap((node) => [
+    `${node.relPath}${node.kind === 'folder' ? '/' : ''}${node.bookId ? `@${node.bookId}` : ''}`,
+    ...(node.kind === 'folder' ? lines(node.children) : []),
+  ]);
+
+test('a vault shows documents and folders in the order of each book', async () => {
+  make('散稿.md', '_归档/旧.md', '甲/正文/第十章.md', '甲/正文/第二章.md', '甲/正文/constructor/', '甲/设定/a.CANVAS');
+  make(
+    '甲/AGENTS.md',
+    '甲/图.png',
+    '甲/.quilvane/book.json',
+    '甲/node_modules/x.md',
+    '乙/正文/1.md',
+    '乙/正文/附/2.md',
+  );
+  storeFolderOrder(join(root, '乙'), '正文', ['1.md']);
+  const { mode, books, workspaceName, tree } = await buildWorkspaceSnapshot(root);
+  expect([mode, books.length, root.endsWith(workspaceName)]).toEqual(['vault', 2, true]);
+  expect(lines(tree)).toEqual([
+    '_归档/',
+    '_归档/旧.md',
+    '甲/@甲',
+    '甲/正文/@甲',
+    '甲/正文/constructor/@甲',
+    '甲/正文/第二章.md@甲',
+    '甲/正文/第十章.md@甲',
+    '甲/设定/@甲',
+    '甲/设定/a.CANVAS@甲',
+    '甲/AGENTS.md@甲',
+    '乙/@乙',
+    '乙/正文/@乙',
+    '乙/正文/1.md@乙',
+    '乙/正文/附/@乙',
+    '乙/正文/附/2.md@乙',
+    '散稿.md',
+  ]);
+  expect(lines((await buildScopedWorkspaceSnapshot(root, join(root, '乙'))).tree)[0]).toBe('乙/@乙');
+});
+
+test('links are followed inside a book only, and never round in circles', async () => {
+  make('正文/1.md', '外/2.md');
+  symlinkSync(tmpdir(), join(root, '正文/出口'));
+  symlinkSync(join(root, '外'), join(root, '正文/进来'));
+  symlinkSync(root, join(root, '正文/根'));
+  symlinkSync(join(root, '正文'), join(root, '外/回来'));
+  expect(lines(await buildWorkspaceTree(root))).toEqual([
+    '正文/@.',
+    '正文/进来/@.',
+    '正文/进来/回来/@.',
+    '正文/进来/2.md@.',
+    '正文/1.md@.',
+    '外/@.',
+    '外/回来/@.',
+    '外/回来/进来/@.',
+    '外/回来/1.md@.',
+    '外/2.md@.',
+  ]);
+});
+
+test('a window whose book has moved away is shown nothing', async () => {
+  make('甲/1.md', '乙/2.md');
+  renameSync(join(root, '甲'), join(root, '丙'));
+  for (const bookRoot of [join(root, '甲'), root, undefined]) {
+    expect(await buildScopedWorkspaceSnapshot(root, bookRoot)).toMatchObject({ mode: 'vault', books: [], tree: [] });
+  }
+});

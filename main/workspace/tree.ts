@@ -1,0 +1,93 @@
+import { basename, extname } from 'node:path';
+import { ALLOWED_EXTENSIONS, type WorkspaceSnapshot, type WorkspaceTreeNode } from '#shared/records/workspace';
+import { takeTurns } from '../turns';
+import { verifyUnredirectedDir } from './access';
+import { readVisibleEntries } from './entries';
+import { detectWorkspaceMode, isIgnoredVaultFolder, listWorkspaceBooks, resolveExistingDir } from './modes';
+import { type OrderConfig, readBookOrderSafe, sortEntriesWithOrder } from './order';
+import { realPath, samePathString } from './paths';
+
+/** What the main window knows of the open workspace. */
+export async function buildWorkspaceSnapshot(workspaceRoot: string): Promise<WorkspaceSnapshot> {
+  const { mode, books } = listWorkspaceBooks(workspaceRoot);
+  const tree = await buildWorkspaceTree(workspaceRoot);
+  return { ...nameWorkspace(workspaceRoot), mode, books, tree };
+}
+
+/** What a pop-out knows of it: its own book, or nothing once that book has gone from its place. */
+export async function buildScopedWorkspaceSnapshot(
+  workspaceRoot: string,
+  storedBookRoot: string | null | undefined,
+): Promise<WorkspaceSnapshot> {
+  const listing = listWorkspaceBooks(workspaceRoot);
+  const bookRoot = storedBookRoot && verifyUnredirectedDir(storedBookRoot);
+  const books = bookRoot ? listing.books.filter((book) => samePathString(book.bookRoot, bookRoot)) : [];
+  const tree = bookRoot && books.length > 0 ? await buildWorkspaceTree(workspaceRoot, { onlyBookRoot: bookRoot }) : [];
+  return { ...nameWorkspace(workspaceRoot), mode: listing.mode, books, tree };
+}
+
+function nameWorkspace(path: string) {
+  const workspaceRoot = realPath(path);
+  return { workspaceRoot, workspaceName: basename(workspaceRoot) || workspaceRoot };
+}
+
+/** Where a folder stands: in which book, and under which key that book's order knows it. */
+interface Place {
+  book?: { id: string; root: string; orderByDir: OrderConfig['orderByDir'] };
+  dirKey: string;
+}
+
+/** No order list can have this key, so folders outside the books are always sorted by name. */
+const OUTSIDE: Place = { dirKey: '__vault_root__' };
+
+/**
+ * The folders and documents of a workspace as the writer ordered them. In a vault `onlyBookRoot`
+ * leaves that book's folder alone.
+ */
+export async function buildWorkspaceTree(
+  workspaceRoot: string,
+  { onlyBookRoot }: { onlyBookRoot?: string } = {},
+): Promise<WorkspaceTreeNode[]> {
+  const root = resolveExistingDir(workspaceRoot, '工作区根目录');
+  const isVault = detectWorkspaceMode(root) === 'vault';
+  const turn = takeTurns();
+
+  const placeBelow = ({ book, dirKey }: Place, name: string, path: string, isTop: boolean): Place => {
+    if (book) return { book, dirKey: dirKey === '.' ? name : `${dirKey}/${name}` };
+    return isTop && !isIgnoredVaultFolder(name) ? bookAt(name, path) : OUTSIDE;
+  };
+
+  /** `trail` holds the real folders above: a link back to one of them is shown, but not followed. */
+  const list = async (dir: string, relDir: string, place: Place, trail: string[]): Promise<WorkspaceTreeNode[]> => {
+    await turn();
+    const isTop = relDir === '';
+    const { book, dirKey } = place;
+    let entries = readVisibleEntries(dir, book?.root ?? root).filter(
+      ({ name, isDir }) => isDir || documentExtension(name),
+    );
+    if (isTop && isVault && onlyBookRoot) {
+      entries = entries.filter(({ path, isDir }) => isDir && samePathString(path, onlyBookRoot));
+    }
+    const nodes: WorkspaceTreeNode[] = [];
+    for (const { name, isDir, path } of sortEntriesWithOrder(entries, book?.orderByDir[dirKey], { dirKey })) {
+      const relPath = relDir + name;
+      const below = isDir ? placeBelow(place, name, path, isTop) : place;
+      const entry = { id: relPath, name, relPath, ...(below.book && { bookId: below.book.id }) };
+      if (!isDir) nodes.push({ ...entry, kind: 'file', extension: documentExtension(name)! });
+      else {
+        const children = trail.includes(path) ? [] : await list(path, `${relPath}/`, below, [...trail, path]);
+        nodes.push({ ...entry, kind: 'folder', children });
+      }
+    }
+    return nodes;
+  };
+  return list(root, '', isVault ? OUTSIDE : bookAt('.', root), [root]);
+}
+
+const bookAt = (id: string, root: string): Place => ({
+  book: { id, root, orderByDir: readBookOrderSafe(root).orderByDir },
+  dirKey: '.',
+});
+
+const documentExtension = (name: string) =>
+  ALLOWED_EXTENSIONS.find((extension) => extension === extname(name).toLowerCase());
