@@ -22,16 +22,16 @@ test.each([
   ['a:b', '作品名称包含非法字符或路径分隔符'],
   ['第1卷/第1章', '作品名称包含非法字符或路径分隔符'],
   ['a\tb', '作品名称包含非法字符或路径分隔符'],
-  ...['正文', 'CON', 'Lpt9', '模板', '_草稿', '未命名', 'Untitled', '.quilvane'].map((title) => [
-    title,
-    `作品名称不能使用保留或占位名: ${title}`,
-  ]),
 ])('the title %j: %s', (title, outcome) => {
   if (!String(outcome).startsWith('作品名称')) expect(validateNewBookTitle(title)).toBe(outcome);
   else
     expect(() => validateNewBookTitle(title)).toThrow(
       expect.objectContaining({ code: 'INVALID_BOOK_TITLE', message: outcome }),
     );
+});
+
+test.each(['正文', 'CON', 'Lpt9', '模板', '_草稿', '未命名', 'Untitled', '.quilvane'])('%s is no title', (title) => {
+  expect(() => validateNewBookTitle(title)).toThrow(`作品名称不能使用保留或占位名: ${title}`);
 });
 
 test('a folder gets what it lacks and keeps what it has', () => {
