@@ -1,5 +1,6 @@
+import type { ExpansionSyntaxOptions } from '../records/expansion';
 import { stripInlineColorTags } from './color-marks';
-import { type ExpansionSyntaxOptions, stripExpansionPrompts } from './expansion-prompts';
+import { stripExpansionPrompts } from './expansion-prompts';
 import { frontMatterEnd } from './front-matter';
 import { removeEmbeds, replaceWikiLinks } from './wiki-links';
 

@@ -1,3 +1,9 @@
+/** Half open, in UTF-16 units. */
+export interface TextRange {
+  from: number;
+  to: number;
+}
+
 /** Whether an offset falls between the two halves of one character. */
 export function splitsCharacter(text: string, offset: number): boolean {
   return offset > 0 && isHighSurrogate(text.charCodeAt(offset - 1)) && isLowSurrogate(text.charCodeAt(offset));
@@ -10,7 +16,7 @@ export function cutText(text: string, max: number): string {
 }
 
 /** The text outside the given ranges, which stand in order and never overlap. */
-export function withoutRanges(text: string, ranges: readonly { from: number; to: number }[]): string {
+export function withoutRanges(text: string, ranges: readonly TextRange[]): string {
   let rest = '';
   let end = 0;
   for (const { from, to } of ranges) {

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
+import type { ExpansionSyntaxOptions } from '../records/expansion';
 import {
-  type ExpansionSyntaxOptions,
   enclosingExpansionPair,
   expansionSelection,
   findAllExpansionMatches,

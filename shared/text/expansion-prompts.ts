@@ -1,23 +1,5 @@
-import type { ExpansionSyntax } from '../records/settings';
+import type { ExpansionMatch, ExpansionSyntaxOptions } from '../records/expansion';
 import { splitsCharacter, withoutRanges } from './cut';
-
-/**
- * How a writer asks for an expansion inside a chapter: "paren" takes any bracket pair for a prompt,
- * "double" a pair directly around another, "prefixed" a pair that begins with the prefix and a colon.
- * Absent means "paren", and the prefix "AI".
- */
-export interface ExpansionSyntaxOptions {
-  syntax?: ExpansionSyntax;
-  prefix?: string;
-}
-
-export interface ExpansionMatch {
-  /** From the opening bracket to just past the closing one. */
-  from: number;
-  to: number;
-  /** What the writer asks for, trimmed. */
-  prompt: string;
-}
 
 export const MAX_EXPANSION_PROMPT_LENGTH = 1200;
 

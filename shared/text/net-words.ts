@@ -1,6 +1,6 @@
+import type { ExpansionSyntaxOptions } from '../records/expansion';
 import { cleanMarkdownForPureCopy } from './clean-text';
 import { splitsCharacter } from './cut';
-import type { ExpansionSyntaxOptions } from './expansion-prompts';
 
 /**
  * The words of a chapter's bare prose: an English word or a number counts one, with its inner

@@ -1,0 +1,48 @@
+import type { TextRange } from './cut';
+
+const OPENING_FENCE_RE = /^[ \t]{0,3}(`{3,}(?=[^`]*$)|~{3,})/;
+const CLOSING_FENCE_RE = /^[ \t]{0,3}(`{3,}|~{3,})[ \t]*$/;
+
+/**
+ * The code of a Markdown text from the start of a line on: fenced blocks with their fences, to the
+ * end of the text where one never closes, and inline code, which never leaves its line.
+ */
+export function findCodeSpans(text: string, start = 0): TextRange[] {
+  const spans: TextRange[] = [];
+  let block: { from: number; fence: string } | undefined;
+  const mark = /[`~]/g;
+  mark.lastIndex = start;
+  for (let found = mark.exec(text); found; found = mark.exec(text)) {
+    const from = text.lastIndexOf('\n', found.index) + 1;
+    const lineBreak = text.indexOf('\n', found.index);
+    const to = lineBreak < 0 ? text.length : lineBreak + 1;
+    const line = text.slice(from, to).replace(/\r?\n$/, '');
+    mark.lastIndex = to;
+
+    const fence = (block ? CLOSING_FENCE_RE : OPENING_FENCE_RE).exec(line)?.[1];
+    if (!block) {
+      if (fence) block = { from, fence };
+      else spans.push(...inlineCode(line, from));
+    } else if (fence?.startsWith(block.fence)) {
+      spans.push({ from: block.from, to });
+      block = undefined;
+    }
+  }
+  if (block) spans.push({ from: block.from, to: text.length });
+  return spans;
+}
+
+function inlineCode(line: string, offset: number): TextRange[] {
+  const runs = [...line.matchAll(/`+/g)].map((run) => ({ from: offset + run.index, length: run[0].length }));
+  // Where each length stands last: without it every run that never closes is looked for to the end.
+  const last = new Map(runs.map((run, index) => [run.length, index]));
+  const spans: TextRange[] = [];
+  for (let i = 0; i < runs.length; i++) {
+    const { from, length } = runs[i]!;
+    if (last.get(length) === i) continue;
+    do i++;
+    while (runs[i]!.length !== length);
+    spans.push({ from, to: runs[i]!.from + length });
+  }
+  return spans;
+}
