@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest';
+import { create } from 'zustand';
 import type { CliInstance, CliProbeResult } from '#shared/records/agents';
 import type { BookRuntimeState, ModeSpec } from '#shared/records/assistant';
 import type { ListedApiConnection } from '#shared/records/models';
@@ -6,7 +7,7 @@ import type { AppSettings, ChannelTarget } from '#shared/records/settings';
 import type { SkillsOverview } from '#shared/records/skills';
 import { HeldBridge } from '../../tests/held-bridge';
 import { useAssistantStore } from './assistant-store';
-import { onAppSettings, useSettingsStore } from './settings-store';
+import { shareAppSettings, useSettingsStore } from './settings-store';
 
 const settingsWith = (fields: Partial<AppSettings> = {}) =>
   ({ webSearchEnabled: true, activeProviderId: 'deepseek', ...fields }) as AppSettings;
@@ -59,16 +60,19 @@ describe('loading', () => {
   });
 });
 
-test('every new record of the settings is passed on, once', async () => {
-  const seen: AppSettings[] = [];
-  const stop = onAppSettings((settings) => seen.push(settings));
-  const { setKbPriorityEnabled, clearError } = store();
-  void setKbPriorityEnabled(false);
-  const answer = settingsWith({ kbPriorityEnabled: false });
-  await bridge.answer('settings:updateApp', answer);
-  clearError();
-  stop();
-  expect(seen).toEqual([answer]);
+test('a choice made here keeps what another store learned of the settings', async () => {
+  const other = create<{ settings: AppSettings | null; theme: string }>()(() => ({ settings: null, theme: 'dark' }));
+  shareAppSettings(other);
+  useSettingsStore.setState({ appSettings: settingsWith({ exportTitleMode: 'smart_dedupe' }) });
+  expect(other.getState().settings).toBe(store().appSettings);
+
+  other.setState({ settings: settingsWith({ exportTitleMode: 'body_only' }) });
+  void store().setChannelTarget('expansion', target('e2'));
+  await bridge.answer('settings:setChannelTarget', settingsWith({ expansionTarget: target('e2') }));
+  expect(other.getState()).toMatchObject({
+    settings: { exportTitleMode: 'body_only', expansionTarget: target('e2') },
+    theme: 'dark',
+  });
 });
 
 test('a choice for one slot leaves the other as it is, also when its answer comes late', async () => {

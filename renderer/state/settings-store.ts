@@ -72,6 +72,7 @@ const loadRequest = newestOnly();
 
 /** Application settings, model channels, skills and creation modes. */
 export const useSettingsStore = create<SettingsState>()((set, get) => {
+  // Requests are numbered, so that a field never goes back to the answer of an older one.
   let asked = 0;
   const shown = new Map<string, number>();
 
@@ -168,8 +169,25 @@ export const useSettingsStore = create<SettingsState>()((set, get) => {
   };
 });
 
-/** Calls back with every new record of the application settings; for stores that show them too. */
-export const onAppSettings = (listener: (settings: AppSettings) => void): (() => void) =>
-  useSettingsStore.subscribe(({ appSettings }, before) => {
-    if (appSettings && appSettings !== before.appSettings) listener(appSettings);
+interface ShowsSettings {
+  getState(): { settings: AppSettings | null };
+  setState(fields: { settings: AppSettings }): void;
+  subscribe(listener: () => void): unknown;
+}
+
+/**
+ * Another store that shows the application settings holds the same record from now on, whichever of
+ * the two takes a new one. Two copies would let a choice made here bring back what was changed there.
+ */
+export function shareAppSettings(other: ShowsSettings): void {
+  useSettingsStore.subscribe(() => {
+    const { appSettings } = useSettingsStore.getState();
+    if (appSettings && appSettings !== other.getState().settings) other.setState({ settings: appSettings });
   });
+  other.subscribe(() => {
+    const { settings } = other.getState();
+    if (settings && settings !== useSettingsStore.getState().appSettings) {
+      useSettingsStore.setState({ appSettings: settings });
+    }
+  });
+}
