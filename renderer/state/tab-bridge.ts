@@ -1,0 +1,198 @@
+/**
+ * Lets any part of the main window open, rename and close document tabs, whether or not the dock
+ * exists yet. Opens run one at a time, each after its document is loaded, so that a tab never
+ * shows before its text. A change of workspace drops what is still queued.
+ */
+import type { DockviewApi, IDockviewPanel } from 'dockview-react';
+import { stripDocExtension } from '#shared/document-file';
+import type { RenamePair } from '#shared/records/workspace';
+import { applyRenamedPairsToPath, isSameOrBelow } from '#shared/renames';
+
+export const ENTITY_GRAPH_PANEL_ID = '__entity_graph__';
+const DOCK_LIMIT_MS = 5000;
+
+type DockApi = Pick<DockviewApi, 'panels' | 'groups' | 'activePanel' | 'getPanel' | 'addPanel'>;
+type Direction = 'left' | 'right' | 'above' | 'below';
+
+interface Waiter {
+  resolve: () => void;
+  reject: (error: unknown) => void;
+}
+
+interface PendingOpen {
+  relPath: string;
+  direction?: Direction;
+  waiters: Waiter[];
+}
+
+let dock: DockApi | null = null;
+let opener: ((relPath: string) => Promise<unknown>) | null = null;
+let queue: PendingOpen[] = [];
+let inFlight: PendingOpen | null = null;
+let graphIsWaiting = false;
+let epoch = 0;
+let flushing: { epoch: number; dock: DockApi } | null = null;
+const dockWaiters = new Set<() => void>();
+
+export const getDockApi = () => dock;
+
+/** Settles when the dock is there, or after a while without one. */
+export function whenDockReady(): Promise<void> {
+  if (dock) return Promise.resolve();
+  return new Promise((resolve) => {
+    const finish = () => {
+      clearTimeout(timer);
+      dockWaiters.delete(finish);
+      resolve();
+    };
+    const timer = setTimeout(finish, DOCK_LIMIT_MS);
+    dockWaiters.add(finish);
+  });
+}
+
+/** Told by the dock when its layout is ready, and with null when it goes. */
+export function setDockApi(api: DockApi | null): void {
+  dock = api;
+  if (api) {
+    for (const finish of [...dockWaiters]) finish();
+    ensureFlushScheduled();
+    if (graphIsWaiting) openEntityGraphTab();
+    return;
+  }
+  flushing = null;
+  for (const open of inFlight ? [inFlight, ...queue] : queue) settle(open);
+  inFlight = null;
+}
+
+/** `prepare` loads the document of a tab before it is shown. */
+export function registerWorkspaceTabOpener(prepare: (relPath: string) => Promise<unknown>): void {
+  opener = prepare;
+}
+
+/** With a dock it settles when this tab has been opened, without one at once. */
+export function openWorkspaceTab(relPath: string, { direction }: { direction?: Direction } = {}): Promise<void> {
+  const isSamePlain = (open: PendingOpen | undefined) =>
+    open?.relPath === relPath && !direction && !open.direction ? open : undefined;
+  if (!dock) {
+    const known = queue.find(isSamePlain);
+    queue = [...queue.filter((open) => open !== known), known ?? { relPath, direction, waiters: [] }];
+    return Promise.resolve();
+  }
+  return new Promise((resolve, reject) => {
+    const joined = isSamePlain(queue.at(-1));
+    if (joined) joined.waiters.push({ resolve, reject });
+    else queue.push({ relPath, direction, waiters: [{ resolve, reject }] });
+    ensureFlushScheduled();
+  });
+}
+
+/** Drops everything queued; its callers are resolved. */
+export function clearPendingDockOpens(): void {
+  const dropped = inFlight ? [inFlight, ...queue] : queue;
+  queue = [];
+  inFlight = null;
+  graphIsWaiting = false;
+  flushing = null;
+  epoch += 1;
+  for (const open of dropped) settle(open);
+}
+
+export function openEntityGraphTab(): void {
+  graphIsWaiting = !dock;
+  if (!dock) return;
+  const panel = dock.getPanel(ENTITY_GRAPH_PANEL_ID);
+  if (panel) {
+    panel.api.setActive();
+    return;
+  }
+  dock.addPanel({
+    id: ENTITY_GRAPH_PANEL_ID,
+    component: 'entityGraphPane',
+    tabComponent: 'workspaceTab',
+    title: '关系图谱',
+    params: { relPath: ENTITY_GRAPH_PANEL_ID },
+  });
+}
+
+export const syncRenamedWorkspaceTabs = (from: string, to: string) => syncRenamedWorkspaceTabsBatch([{ from, to }]);
+
+/** Re-creates the tabs of renamed documents under their new paths, in their old places. */
+export function syncRenamedWorkspaceTabsBatch(pairs: readonly RenamePair[]): void {
+  if (!dock) return;
+  const active = dock.activePanel;
+  const moved = dock.panels
+    .map((panel) => ({ panel, relPath: applyRenamedPairsToPath(panelPath(panel), pairs), group: panel.group }))
+    .filter(({ panel, relPath }) => relPath !== panelPath(panel));
+  for (const { panel } of moved) panel.api.close();
+
+  const newGroups = new Map<unknown, IDockviewPanel['group']>();
+  for (const { panel, relPath, group } of moved) {
+    const wasActive = panel === active;
+    const existing = dock.getPanel(relPath);
+    if (existing) {
+      if (wasActive) existing.api.setActive();
+      continue;
+    }
+    const place = dock.groups.includes(group) ? group : newGroups.get(group);
+    const added = dock.addPanel({
+      ...documentPanel(relPath),
+      inactive: !wasActive,
+      ...(place ? { position: { referenceGroup: place } } : {}),
+    });
+    if (!newGroups.has(group)) newGroups.set(group, added.group);
+  }
+}
+
+export function syncDeletedWorkspaceTabs(relPath: string): void {
+  for (const panel of [...(dock?.panels ?? [])]) if (isSameOrBelow(panelPath(panel), relPath)) panel.api.close();
+}
+
+/** The document of a panel. */
+export const panelPath = (panel: Pick<IDockviewPanel, 'id' | 'params'>): string =>
+  (panel.params?.relPath as string | undefined) ?? panel.id;
+
+function ensureFlushScheduled(): void {
+  if (!dock || queue.length === 0 || (flushing?.epoch === epoch && flushing.dock === dock)) return;
+  const mine = { epoch, dock };
+  flushing = mine;
+  void flush(mine);
+}
+
+async function flush(mine: { epoch: number; dock: DockApi }): Promise<void> {
+  const isCurrent = () => mine.epoch === epoch && mine.dock === dock;
+  while (isCurrent() && queue.length > 0) {
+    const open = queue.shift()!;
+    inFlight = open;
+    try {
+      await openWorkspaceTabNow(open, isCurrent);
+      settle(open);
+    } catch (error) {
+      settle(open, isCurrent() ? { error } : undefined);
+    }
+    if (inFlight === open) inFlight = null;
+  }
+  if (flushing === mine) flushing = null;
+  ensureFlushScheduled();
+}
+
+async function openWorkspaceTabNow({ relPath, direction }: PendingOpen, isCurrent: () => boolean): Promise<void> {
+  await opener?.(relPath);
+  if (!dock || !isCurrent()) return;
+  const panel = dock.getPanel(relPath);
+  if (panel) return panel.api.setActive();
+  const referencePanel = dock.activePanel;
+  const position = direction && referencePanel ? { position: { referencePanel, direction } } : {};
+  dock.addPanel({ ...documentPanel(relPath), ...position });
+}
+
+const documentPanel = (relPath: string) => ({
+  id: relPath,
+  component: 'markdownPane',
+  tabComponent: 'workspaceTab',
+  title: stripDocExtension(relPath.slice(relPath.lastIndexOf('/') + 1)),
+  params: { relPath },
+});
+
+function settle({ waiters }: PendingOpen, failure?: { error: unknown }): void {
+  for (const { resolve, reject } of waiters.splice(0)) failure ? reject(failure.error) : resolve();
+}

@@ -1,0 +1,202 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { FakeBackEnd } from './workspace/testing';
+
+let backEnd: FakeBackEnd;
+let store: typeof import('./workspace-store')['useWorkspaceStore'];
+
+const state = () => store.getState();
+const text = (relPath: string) => state().openFiles[relPath]?.content;
+
+beforeEach(async () => {
+  vi.resetModules();
+  backEnd = new FakeBackEnd({
+    '/a': { '正文/1.md': '一', '正文/2.md': '二' },
+    '/b': { '正文/1.md': '乙' },
+  });
+  vi.stubGlobal('novelApi', backEnd.api);
+  store = (await import('./workspace-store')).useWorkspaceStore;
+  const { setDockApi } = await import('./tab-bridge');
+  setDockApi(fakeDock());
+  await state().openWorkspace('/a');
+  await state().openFile('正文/1.md');
+});
+
+test('of two workspaces opened in a row only the newest is shown, and by the back end too', async () => {
+  const release = backEnd.hold('workspace.open');
+  const first = state().openWorkspace('/b');
+  const second = state().openWorkspace('/nowhere');
+  release();
+  expect(await Promise.all([first, second])).toEqual([false, false]);
+  expect(state().snapshot?.workspaceRoot).toBe('/a');
+  expect(backEnd.root).toBe('/a');
+  state().updateFileContent('正文/1.md', '一又一');
+  expect(await state().saveFile('正文/1.md')).toBe(true);
+});
+
+test('words typed while another workspace fails to open stay in their document', async () => {
+  const release = backEnd.hold('workspace.open');
+  const opening = state().openWorkspace('/nowhere');
+  await vi.waitFor(() => expect(backEnd.count('workspace.open')).toBe(2));
+  state().updateFileContent('正文/1.md', '一，慢盘上写的');
+  release();
+  await opening;
+  expect(state().openFiles['正文/1.md']).toMatchObject({ content: '一，慢盘上写的', dirty: true });
+});
+
+test('words typed while another workspace opens come back as a draft', async () => {
+  const release = backEnd.hold('workspace.open');
+  const opening = state().openWorkspace('/b');
+  await vi.waitFor(() => expect(backEnd.count('workspace.open')).toBe(2));
+  state().updateFileContent('正文/1.md', '一，临走写的');
+  release();
+  expect(await opening).toBe(true);
+  expect(backEnd.root).toBe('/b');
+
+  await state().openWorkspace('/a');
+  expect(state().recoverableDrafts).toMatchObject([{ relPath: '正文/1.md', content: '一，临走写的' }]);
+  await state().restoreAllRecoverableDrafts();
+  expect(state().openFiles['正文/1.md']).toMatchObject({ content: '一，临走写的', dirty: true });
+  expect(state().recoverableDrafts).toEqual([]);
+});
+
+test('a refresh answered by another workspace changes nothing', async () => {
+  backEnd.root = '/b';
+  await state().refreshWorkspace();
+  expect(state().snapshot?.workspaceRoot).toBe('/a');
+});
+
+test('saves of one document join, and what is typed meanwhile stays unsaved', async () => {
+  state().updateFileContent('正文/1.md', '一稿');
+  const release = backEnd.hold('file.write');
+  const saves = [state().saveFile('正文/1.md'), state().saveFile('正文/1.md')];
+  await vi.waitFor(() => expect(backEnd.count('file.write')).toBe(1));
+  state().updateFileContent('正文/1.md', '二稿');
+  release();
+  expect(await Promise.all(saves)).toEqual([true, true]);
+  expect(backEnd.count('file.write')).toBe(1);
+  expect(state().openFiles['正文/1.md']).toMatchObject({ content: '二稿', savedContent: '一稿', dirty: true });
+});
+
+test('the prompt saves once more when it joined a save of older text', async () => {
+  state().updateFileContent('正文/1.md', '一稿');
+  const release = backEnd.hold('file.write');
+  void state().saveFile('正文/1.md');
+  state().updateFileContent('正文/1.md', '二稿');
+  state().requestCloseTab('正文/1.md');
+  const resolving = state().resolveUnsavedModal('save');
+  release();
+  await resolving;
+  expect(state().unsavedModal).toBeNull();
+  expect(backEnd.workspaces['/a']!['正文/1.md']).toBe('二稿');
+});
+
+test('a conflict keeps the text, the prompt and the reason', async () => {
+  state().updateFileContent('正文/1.md', '我的');
+  backEnd.workspaces['/a']!['正文/1.md'] = '别人的';
+  state().requestCloseTab('正文/1.md');
+  await state().resolveUnsavedModal('save');
+  expect(state().unsavedModal).toMatchObject({
+    files: [{ relPath: '正文/1.md' }],
+    error: expect.stringMatching(/^CONFLICT/),
+  });
+  expect(text('正文/1.md')).toBe('我的');
+});
+
+test('a closed document does not come back with its late text', async () => {
+  const release = backEnd.hold('file.read');
+  const opening = state().openFile('正文/2.md');
+  state().closeFileBuffer('正文/2.md');
+  release();
+  expect(await opening).toBe(false);
+  expect(state().openFiles).not.toHaveProperty('正文/2.md');
+});
+
+test('a file replaced from outside shows its new text only where nothing is unsaved', async () => {
+  await state().openFile('正文/2.md');
+  state().updateFileContent('正文/2.md', '我的二');
+  Object.assign(backEnd.workspaces['/a']!, { '正文/1.md': '新一', '正文/2.md': '新二' });
+  const event = (type: 'unlink' | 'add', relPath: string) => ({ type, relPath, workspaceRoot: '/a' });
+  await state().handleWorkspaceChanged([
+    event('unlink', '正文/1.md'),
+    event('add', '正文/1.md'),
+    event('add', '正文/2.md'),
+  ]);
+  expect([text('正文/1.md'), text('正文/2.md')]).toEqual(['新一', '我的二']);
+});
+
+test('a draft whose document cannot be read stays on offer', async () => {
+  state().closeFileBuffer('正文/1.md');
+  store.setState({
+    recoverableDrafts: ['正文/1.md', '正文/2.md'].map((relPath) => ({
+      workspaceRoot: '/a',
+      relPath,
+      content: '草稿',
+      updatedAt: '',
+    })),
+  });
+  delete backEnd.workspaces['/a']!['正文/2.md'];
+  await state().restoreAllRecoverableDrafts();
+  expect(state().recoverableDrafts.map(({ relPath }) => relPath)).toEqual(['正文/2.md']);
+  expect(state().statusMessage).toContain('已恢复 1 份');
+  expect(text('正文/1.md')).toBe('草稿');
+});
+
+test('a rename onto an open document keeps its unsaved text under a name that is free on disk', async () => {
+  await state().openFile('正文/2.md');
+  state().updateFileContent('正文/2.md', '未存');
+  backEnd.workspaces['/a']!['正文/2（未保存草稿）.md'] = '早先的';
+  await state().refreshWorkspace();
+  expect(await state().renameEntry('正文/1.md', '2.md')).toBe('正文/2.md');
+  expect(text('正文/2.md')).toBe('一');
+  expect(state().openFiles['正文/2（未保存草稿_2）.md']).toMatchObject({ content: '未存', dirty: true });
+  expect(state().activeRelPath).not.toBe('正文/1.md');
+});
+
+test('with autosave off, leaving a book asks first and changes nothing', async () => {
+  store.setState({ settings: { autoSaveEnabled: false } as never });
+  state().updateFileContent('正文/1.md', '未存');
+  expect(await state().switchBookTab('/b')).toBe(false);
+  expect(state().unsavedModal?.title).toBe('切换作品前保存未保存修改');
+  expect(backEnd.root).toBe('/a');
+  await state().resolveUnsavedModal('discard');
+  expect(state().snapshot?.workspaceRoot).toBe('/b');
+});
+
+test('closing the middle book shows the one that takes its place, past those that are gone', async () => {
+  const tab = (bookRoot: string) => ({ bookRoot, title: bookRoot });
+  store.setState({ openBookTabs: [tab('/b'), tab('/a'), tab('/gone')] });
+  await state().closeBookTab('/a');
+  expect(state().snapshot?.workspaceRoot).toBe('/b');
+  expect(state().openBookTabs.map(({ bookRoot }) => bookRoot)).toEqual(['/b']);
+  await state().closeBookTab('/b');
+  expect(state()).toMatchObject({ viewMode: 'home', snapshot: null, openBookTabs: [] });
+});
+
+/** Panels in a row, without a window. */
+function fakeDock() {
+  const panels: { id: string; params: { relPath: string }; group: object; api: object }[] = [];
+  const group = {};
+  const dock = {
+    panels,
+    groups: [group],
+    activePanel: undefined as unknown,
+    getPanel: (id: string) => panels.find((panel) => panel.id === id),
+    addPanel({ id, params, inactive }: { id: string; params: { relPath: string }; inactive?: boolean }) {
+      const panel = {
+        id,
+        params,
+        group,
+        api: {
+          setActive: () => {
+            dock.activePanel = panel;
+          },
+          close: () => panels.splice(panels.indexOf(panel), 1),
+        },
+      };
+      panels.push(panel);
+      if (!inactive) dock.activePanel = panel;
+      return panel;
+    },
+  };
+  return dock as never;
+}

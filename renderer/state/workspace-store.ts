@@ -1,0 +1,91 @@
+import { create } from 'zustand';
+import { DEFAULT_THEME } from '#shared/themes';
+import { clearPendingDockOpens, registerWorkspaceTabOpener } from './tab-bridge';
+import { createBookTabActions, createBookTabTransitions } from './workspace/book-tabs';
+import { createBufferActions } from './workspace/buffers';
+import { createEntryActions } from './workspace/entries';
+import { createTransitions, createWorkspaceActions } from './workspace/transitions';
+import type { WorkspaceFields, WorkspaceState } from './workspace/types';
+import { createWorkspaceUiActions } from './workspace/ui';
+import { createUnsavedWorkActions } from './workspace/unsaved';
+
+export { getWorkspaceEpoch } from './workspace/belonging';
+export { onDocumentSaved } from './workspace/buffers';
+export { findFirstChapterRelPath, flattenWorkspaceFiles, resolveBookIdForRelPath } from './workspace/tree';
+export type * from './workspace/types';
+export { buildUnsavedFilesList, unsavedPrompt } from './workspace/unsaved';
+
+const INITIAL: WorkspaceFields = {
+  initialized: false,
+  viewMode: 'home',
+  rightRailTab: 'assistant',
+  dockedDocRelPath: null,
+  entityModalRelPath: null,
+  compareRelPath: null,
+  bookshelfCatalog: null,
+  bookshelfLoading: false,
+  openBookTabs: [],
+  pendingEditorJump: null,
+  theme: DEFAULT_THEME,
+  settings: null,
+  snapshot: null,
+  activeBookId: null,
+  bookLocked: false,
+  openFiles: {},
+  activeRelPath: null,
+  sidebarTab: 'files',
+  leftSidebarOpen: true,
+  leftSidebarWidth: 268,
+  rightSidebarOpen: true,
+  rightSidebarWidth: 336,
+  bottomDrawerOpen: false,
+  bottomDrawerHeight: 320,
+  bottomDrawerMaximized: false,
+  focusMode: false,
+  commandPaletteOpen: false,
+  exportModalOpen: false,
+  evidenceReaderTarget: null,
+  kbReaderTarget: null,
+  searchQuery: '',
+  searchResults: [],
+  searchLoading: false,
+  searchOnlyActiveBook: false,
+  statusMessage: null,
+  errorMessage: null,
+  promptDialog: null,
+  unsavedModal: null,
+  recoverableDrafts: [],
+  viewStates: {},
+  restoringSession: false,
+  quittingLocked: false,
+  createDocModal: null,
+  lastCreatedBookId: null,
+};
+
+/** The workspace, its open documents and the state of the window around them. */
+export const useWorkspaceStore = create<WorkspaceState>()((set, get) => {
+  const workspace = createTransitions(set, get);
+  const transitions = { ...workspace, ...createBookTabTransitions(set, get, workspace) };
+  return {
+    ...INITIAL,
+    ...createWorkspaceActions(set, get, workspace),
+    ...createBufferActions(set, get),
+    ...createUnsavedWorkActions(set, get, transitions),
+    ...createBookTabActions(set, get, transitions),
+    ...createEntryActions(set, get),
+    ...createWorkspaceUiActions(set, get),
+  };
+});
+
+// A maximised board would hide the document that is asked for.
+registerWorkspaceTabOpener(async (relPath) => {
+  const { bottomDrawerOpen, bottomDrawerMaximized, openFile } = useWorkspaceStore.getState();
+  if (bottomDrawerOpen && bottomDrawerMaximized) {
+    useWorkspaceStore.setState({ bottomDrawerOpen: false, bottomDrawerMaximized: false });
+  }
+  await openFile(relPath);
+});
+
+useWorkspaceStore.subscribe((state, previous) => {
+  if (state.snapshot?.workspaceRoot !== previous.snapshot?.workspaceRoot) clearPendingDockOpens();
+});

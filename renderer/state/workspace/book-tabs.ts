@@ -1,0 +1,142 @@
+import type { BookshelfEntry } from '#shared/records/bookshelf';
+import { clearPendingDockOpens, openWorkspaceTab } from '../tab-bridge';
+import { sameWorkspacePath } from '../workspace-path';
+import type { GetState, SetState } from './slice';
+import type { WorkspaceTransitions } from './transitions';
+import { findFirstChapterRelPath, resolveBookIdForRelPath } from './tree';
+import type { BookTab, BookTabActions, UnsavedAction } from './types';
+
+/** Each asks nobody but for what was typed while it waited; the prompt for unsaved work runs them too. */
+export interface BookTabTransitions {
+  performOpenBookshelfBook(entry: BookshelfEntry): Promise<boolean>;
+  performSwitchBookTab(bookRoot: string): Promise<boolean>;
+  performCloseBookTab(bookRoot: string): Promise<void>;
+  performCloseBookToHome(): Promise<void>;
+}
+
+export function createBookTabTransitions(
+  set: SetState,
+  get: GetState,
+  workspace: WorkspaceTransitions,
+): BookTabTransitions {
+  async function open(tab: Partial<BookTab> & { bookRoot: string }, action: UnsavedAction): Promise<boolean> {
+    clearPendingDockOpens();
+    await workspace.openWorkspace(tab.bookRoot, (files) => get().openUnsavedPromptForAction(action, files));
+    if (!isOpenBook(get, tab.bookRoot)) return false;
+    await showBook(set, get, tab);
+    set({ searchQuery: '', searchResults: [] });
+    return isOpenBook(get, tab.bookRoot);
+  }
+
+  async function performSwitchBookTab(bookRoot: string) {
+    const tab = get().openBookTabs.find((other) => isSame(other.bookRoot, bookRoot));
+    return open({ ...tab, bookRoot }, { kind: 'switch-book-tab', bookRoot });
+  }
+
+  async function performCloseBookToHome() {
+    if (!(await workspace.closeWorkspace())) return;
+    set({ openBookTabs: [], viewMode: 'home' });
+    void get().loadBookshelfCatalog();
+  }
+
+  return {
+    performSwitchBookTab,
+    performCloseBookToHome,
+
+    performOpenBookshelfBook: (entry) => open(entryTab(entry), { kind: 'open-bookshelf-book', entry }),
+
+    async performCloseBookTab(bookRoot) {
+      const tabs = get().openBookTabs;
+      const closed = tabs.findIndex((tab) => isSame(tab.bookRoot, bookRoot));
+      const remaining = tabs.filter((_, index) => index !== closed);
+      if (!isOpenBook(get, bookRoot)) return set({ openBookTabs: remaining });
+
+      // The tab that takes the place comes forward; a book whose folder is gone is passed over.
+      for (let candidates = remaining; candidates.length > 0; ) {
+        const next = (closed >= 0 ? candidates[closed] : undefined) ?? candidates.at(-1)!;
+        if (await performSwitchBookTab(next.bookRoot)) return set({ openBookTabs: candidates });
+        if (get().unsavedModal) return;
+        candidates = candidates.filter((tab) => tab !== next);
+      }
+      await performCloseBookToHome();
+    },
+  };
+}
+
+export function createBookTabActions(
+  set: SetState,
+  get: GetState,
+  transitions: WorkspaceTransitions & BookTabTransitions,
+): BookTabActions {
+  async function isStillUnsaved(action: UnsavedAction): Promise<boolean> {
+    const files = await transitions.flushDirtyIfAutoSaveEnabled();
+    if (files.length > 0) get().openUnsavedPromptForAction(action, files);
+    return files.length > 0;
+  }
+
+  const closeBookTab: BookTabActions['closeBookTab'] = async (bookRoot, { confirmUnsaved = false } = {}) => {
+    const mustAsk = confirmUnsaved && isOpenBook(get, bookRoot);
+    if (mustAsk && (await isStillUnsaved({ kind: 'close-book-tab', bookRoot }))) return;
+    await transitions.performCloseBookTab(bookRoot);
+  };
+
+  return {
+    closeBookTab,
+
+    async openBookFromBookshelf(entry) {
+      if (isOpenBook(get, entry.bookRoot)) {
+        await showBook(set, get, entryTab(entry));
+        return true;
+      }
+      if (await isStillUnsaved({ kind: 'open-bookshelf-book', entry })) return false;
+      return transitions.performOpenBookshelfBook(entry);
+    },
+
+    async switchBookTab(bookRoot) {
+      if (isOpenBook(get, bookRoot)) {
+        set({ viewMode: 'workbench' });
+        return true;
+      }
+      if (await isStillUnsaved({ kind: 'switch-book-tab', bookRoot })) return false;
+      return transitions.performSwitchBookTab(bookRoot);
+    },
+
+    async closeActiveBookToHome(options) {
+      const root = get().snapshot?.workspaceRoot;
+      await (root ? closeBookTab(root, options) : transitions.performCloseBookToHome());
+    },
+  };
+}
+
+const entryTab = ({ bookRoot, title, coverColorIndex }: BookshelfEntry): BookTab => ({
+  bookRoot,
+  title,
+  coverColorIndex,
+});
+
+const isSame = (a: string, b: string | undefined) => sameWorkspacePath(a, b, globalThis.novelApi?.platform ?? '');
+
+const isOpenBook = (get: GetState, bookRoot: string) => isSame(bookRoot, get().snapshot?.workspaceRoot);
+
+/** Records the tab of the open workspace's book and shows the book with one of its documents. */
+async function showBook(set: SetState, get: GetState, tab: Partial<BookTab> & { bookRoot: string }): Promise<void> {
+  const { snapshot, openBookTabs } = get();
+  if (!snapshot) return;
+  const title = tab.title || snapshot.workspaceName;
+  const known = openBookTabs.findIndex((other) => isSame(other.bookRoot, tab.bookRoot));
+  const bookId = snapshot.books[0]?.id ?? '.';
+  set({
+    openBookTabs:
+      known < 0
+        ? [...openBookTabs, { ...tab, title }]
+        : openBookTabs.with(known, { ...openBookTabs[known], ...tab, title }),
+    activeBookId: bookId,
+    viewMode: 'workbench',
+  });
+
+  const isOfBook = (relPath: string | null) =>
+    relPath !== null && relPath in get().openFiles && resolveBookIdForRelPath(snapshot, relPath) === bookId;
+  if (isOfBook(get().activeRelPath)) return;
+  const relPath = Object.keys(get().openFiles).find(isOfBook) ?? findFirstChapterRelPath(snapshot, bookId);
+  if (relPath) await openWorkspaceTab(relPath);
+}

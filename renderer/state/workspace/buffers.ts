@@ -1,0 +1,166 @@
+import type { WorkspaceBook } from '#shared/records/workspace';
+import { answered } from '../bridge';
+import { bumpBufferGen, sameBuffer, untilNewEpoch } from './belonging';
+import type { GetState, SetState } from './slice';
+import { holdEdit } from './transition-queue';
+import { pickInitialBookId } from './tree';
+import type { BufferActions, OpenFileBuffer } from './types';
+
+const savedListeners = new Set<(book: WorkspaceBook) => void>();
+
+/** Tells what is derived from a book's text that a document of it was saved. */
+export function onDocumentSaved(listener: (book: WorkspaceBook) => void): () => void {
+  savedListeners.add(listener);
+  return () => savedListeners.delete(listener);
+}
+
+export const unsavedBuffers = (openFiles: Record<string, OpenFileBuffer>) =>
+  Object.values(openFiles).filter((buffer) => buffer.dirty);
+
+/** Saves until nothing typed meanwhile is left over, once more at most: a save may join one of older text. */
+export async function saveUntilClean(get: GetState, relPath: string): Promise<boolean> {
+  for (let pass = 0; pass < 2; pass++) {
+    if (!(await get().saveFile(relPath))) return false;
+    if (!get().openFiles[relPath]?.dirty) return true;
+  }
+  return false;
+}
+
+export function createBufferActions(set: SetState, get: GetState): BufferActions {
+  const reads = untilNewEpoch<Promise<boolean>>();
+  const saves = untilNewEpoch<Promise<boolean>>();
+
+  const change = (relPath: string, fields: Partial<OpenFileBuffer>) =>
+    set(({ openFiles }) => {
+      const buffer = openFiles[relPath];
+      return buffer ? { openFiles: { ...openFiles, [relPath]: { ...buffer, ...fields } } } : {};
+    });
+
+  async function read(relPath: string): Promise<boolean> {
+    const current = sameBuffer(get, relPath);
+    const answer = await answered(novelApi!.file.read(relPath, get().snapshot?.workspaceRoot));
+    if (!current()) return false;
+    if (!answer.ok) {
+      set({ errorMessage: answer.error });
+      change(relPath, { error: answer.error, loading: false });
+      return false;
+    }
+    const { content, contentHash, name, extension } = answer.data;
+    const buffer = { relPath, name, extension, content, savedContent: content, contentHash };
+    set(({ openFiles }) => ({
+      openFiles: { ...openFiles, [relPath]: { ...buffer, dirty: false, loading: false, saving: false } },
+    }));
+    return true;
+  }
+
+  async function write(relPath: string): Promise<boolean> {
+    const buffer = get().openFiles[relPath];
+    if (!globalThis.novelApi || !buffer || buffer.loading) return false;
+    const current = sameBuffer(get, relPath);
+    const workspaceRoot = get().snapshot?.workspaceRoot;
+    const { content, contentHash: expectedHash } = buffer;
+    change(relPath, { saving: true });
+    const answer = await answered(novelApi!.file.write({ relPath, content, expectedHash, workspaceRoot }));
+    if (!current()) return false;
+    if (!answer.ok) {
+      set({ errorMessage: answer.error });
+      change(relPath, { saving: false });
+      return false;
+    }
+    const dirty = get().openFiles[relPath]!.content !== content;
+    set({ errorMessage: null });
+    change(relPath, {
+      savedContent: content,
+      contentHash: answer.data.contentHash,
+      lastSavedAt: new Date().toISOString(),
+      recoveredFromDraft: false,
+      saving: false,
+      dirty,
+    });
+    if (workspaceRoot && !dirty) void answered(novelApi!.drafts.clear({ workspaceRoot, relPath }));
+    get().flashStatus(`已保存 ${buffer.name}`);
+    const { snapshot, activeBookId } = get();
+    const bookId = pickInitialBookId(snapshot, activeBookId);
+    const book = snapshot?.books.find(({ id }) => id === bookId);
+    if (book) for (const listener of savedListeners) listener(book);
+    return true;
+  }
+
+  /** One request of a kind for each document; whoever asks meanwhile joins it. */
+  function joined(running: Map<string, Promise<boolean>>, relPath: string, start: () => Promise<boolean>) {
+    const request = start().finally(() => {
+      if (running.get(relPath) === request) running.delete(relPath);
+    });
+    running.set(relPath, request);
+    return request;
+  }
+
+  return {
+    async openFile(relPath, forceReload = false, { activate = true } = {}) {
+      if (!globalThis.novelApi) return false;
+      const known = get().openFiles[relPath];
+      const reload = !known || known.error !== undefined || forceReload;
+      if (reload) {
+        bumpBufferGen(relPath);
+        const name = relPath.slice(relPath.lastIndexOf('/') + 1);
+        const extension = name.includes('.') ? name.slice(name.lastIndexOf('.')).toLowerCase() : '';
+        const empty = { relPath, name, extension, content: '', savedContent: '', dirty: false, saving: false };
+        const buffer = known ?? (activate ? empty : { ...empty, backgroundOnly: true });
+        set(({ openFiles }) => ({
+          openFiles: { ...openFiles, [relPath]: { ...buffer, loading: true, error: undefined } },
+        }));
+      }
+      if (activate) {
+        if (get().openFiles[relPath]?.backgroundOnly) change(relPath, { backgroundOnly: false });
+        get().setActiveRelPath(relPath);
+      }
+      if (reload) return joined(reads, relPath, () => read(relPath));
+      return known.loading ? (reads.get(relPath) ?? true) : true;
+    },
+
+    updateFileContent(relPath, content) {
+      if (holdEdit(relPath, content)) return;
+      const buffer = get().openFiles[relPath];
+      if (buffer && buffer.content !== content) change(relPath, { content, dirty: content !== buffer.savedContent });
+    },
+
+    saveFile: (relPath) => saves.get(relPath) ?? joined(saves, relPath, () => write(relPath)),
+
+    async syncExternalFileChange(relPath) {
+      const current = sameBuffer(get, relPath);
+      const idle = () => {
+        const buffer = get().openFiles[relPath];
+        return buffer && !buffer.dirty && !buffer.saving && !buffer.loading ? buffer : null;
+      };
+      const { snapshot } = get();
+      if (!globalThis.novelApi || !snapshot || !idle()) return;
+      const answer = await answered(novelApi!.file.read(relPath, snapshot.workspaceRoot));
+      const buffer = answer.ok && current() ? idle() : null;
+      if (!answer.ok || !buffer) return;
+      const { content, contentHash } = answer.data;
+      if (buffer.content !== content) change(relPath, { content, savedContent: content, contentHash, dirty: false });
+      else if (buffer.contentHash !== contentHash) change(relPath, { contentHash });
+    },
+
+    syncRestoredFileContent(relPath, content, contentHash) {
+      change(relPath, { content, savedContent: content, dirty: false, ...(contentHash ? { contentHash } : {}) });
+    },
+
+    closeFileBuffer(relPath) {
+      bumpBufferGen(relPath);
+      set((state) => {
+        const { [relPath]: _, ...openFiles } = state.openFiles;
+        const unless = (path: string | null) => (path === relPath ? null : path);
+        const undocked = state.dockedDocRelPath === relPath && state.rightRailTab === 'docked-doc';
+        return {
+          openFiles,
+          activeRelPath: unless(state.activeRelPath),
+          compareRelPath: unless(state.compareRelPath),
+          entityModalRelPath: unless(state.entityModalRelPath),
+          dockedDocRelPath: unless(state.dockedDocRelPath),
+          rightRailTab: undocked ? 'assistant' : state.rightRailTab,
+        };
+      });
+    },
+  };
+}

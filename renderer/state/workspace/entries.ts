@@ -1,0 +1,144 @@
+import type { IpcResult } from '#shared/ipc';
+import type { RenamePair, WorkspaceSnapshot } from '#shared/records/workspace';
+import { applyRenamedPairsToPath, isSameOrBelow } from '#shared/renames';
+import { answered } from '../bridge';
+import { openWorkspaceTab, syncDeletedWorkspaceTabs, syncRenamedWorkspaceTabsBatch } from '../tab-bridge';
+import { bumpBufferGen, getWorkspaceEpoch, sameWorkspace } from './belonging';
+import { shiftOpenBuffersBatch } from './shift-buffers';
+import type { GetState, SetState } from './slice';
+import { flattenWorkspaceFiles, pickInitialBookId } from './tree';
+import type { EntryActions } from './types';
+
+/** Creating, renaming, deleting and ordering entries; what shows them follows. */
+export function createEntryActions(set: SetState, get: GetState): EntryActions {
+  /** The answer's data; null when it failed, which the writer is told, or came too late. */
+  async function ask<T>(request: Promise<IpcResult<T>>, isHere: () => boolean): Promise<T | null> {
+    const answer = await answered(request);
+    if (!isHere()) return null;
+    set({ errorMessage: answer.ok ? null : answer.error });
+    return answer.ok ? answer.data : null;
+  }
+
+  const takeSnapshot = (snapshot: WorkspaceSnapshot) =>
+    set({ snapshot, activeBookId: pickInitialBookId(snapshot, get().activeBookId) });
+
+  const workspaceRoot = () => (globalThis.novelApi ? get().snapshot?.workspaceRoot : undefined);
+
+  const isSaving = (under?: string) =>
+    Object.values(get().openFiles).some((buffer) => buffer.saving && (!under || isSameOrBelow(buffer.relPath, under)));
+
+  /** Moves all that names a renamed path and answers where displaced unsaved text went. */
+  function followRenames(pairs: RenamePair[], snapshot: WorkspaceSnapshot): string[] {
+    const state = get();
+    for (const relPath of Object.keys(state.openFiles)) {
+      const moved = applyRenamedPairsToPath(relPath, pairs);
+      if (moved !== relPath) for (const path of [relPath, moved]) bumpBufferGen(path);
+    }
+    const files = flattenWorkspaceFiles(snapshot.tree).map((file) => file.relPath);
+    const shifted = shiftOpenBuffersBatch(state.openFiles, state.activeRelPath, pairs, files);
+    const move = (path: string | null) => path && applyRenamedPairsToPath(path, pairs);
+    const unmoved = Object.entries(state.viewStates).filter(([path]) => move(path) === path);
+    const moved = Object.entries(state.viewStates).filter(([path]) => move(path) !== path);
+    set({
+      snapshot,
+      openFiles: shifted.openFiles,
+      activeRelPath: shifted.activeRelPath,
+      viewStates: Object.fromEntries([...unmoved, ...moved.map(([path, view]) => [move(path), view])]),
+      dockedDocRelPath: move(state.dockedDocRelPath),
+      entityModalRelPath: move(state.entityModalRelPath),
+      compareRelPath: move(state.compareRelPath),
+      activeBookId: pickInitialBookId(snapshot, move(state.activeBookId)),
+    });
+    syncRenamedWorkspaceTabsBatch(pairs);
+    for (const relPath of shifted.preservedDraftPaths) void openWorkspaceTab(relPath);
+    return shifted.preservedDraftPaths;
+  }
+
+  return {
+    async createFile(relPath, content) {
+      const root = workspaceRoot();
+      if (!root) return false;
+      const data = await ask(novelApi!.file.create({ relPath, content, workspaceRoot: root }), sameWorkspace(get));
+      if (data) takeSnapshot(data.snapshot);
+      return data !== null;
+    },
+
+    async createFolder(relPath) {
+      const root = workspaceRoot();
+      if (!root) return false;
+      const data = await ask(novelApi!.file.createFolder(relPath, root), sameWorkspace(get));
+      if (data) takeSnapshot(data.snapshot);
+      if (data?.scaffolded) get().flashStatus(`已初始化新作品结构：${relPath}`);
+      return data !== null;
+    },
+
+    async createBook(title) {
+      if (!globalThis.novelApi) return null;
+      const epoch = getWorkspaceEpoch();
+      const data = await ask(novelApi!.workspace.createBook(title), () => epoch === getWorkspaceEpoch());
+      if (!data) return null;
+      set({ snapshot: data.snapshot, activeBookId: data.book.id, lastCreatedBookId: data.book.id });
+      get().flashStatus(`已新建作品《${data.book.title}》`);
+      return data.book;
+    },
+
+    async renameEntry(relPath, newName) {
+      const root = workspaceRoot();
+      if (!root) return null;
+      if (isSaving(relPath)) {
+        set({ errorMessage: '请等待当前文件保存完成后再执行重命名' });
+        return null;
+      }
+      const data = await ask(novelApi!.file.rename({ relPath, newName, workspaceRoot: root }), sameWorkspace(get));
+      if (!data) return null;
+      const { length } = followRenames([{ from: data.oldRelPath, to: data.newRelPath }], data.snapshot);
+      if (length > 0) get().flashStatus(`已保留 ${length} 份目标路径上的未保存草稿副本`);
+      else if (data.scaffolded) get().flashStatus(`已自动初始化作品《${newName}》目录结构`);
+      return data.newRelPath;
+    },
+
+    async deleteEntry(relPath) {
+      const root = workspaceRoot();
+      if (!root) return false;
+      const data = await ask(novelApi!.file.delete(relPath, root), sameWorkspace(get));
+      if (!data) return false;
+      const isGone = (path: string | null) => path !== null && isSameOrBelow(path, relPath);
+      const unlessGone = (path: string | null) => (isGone(path) ? null : path);
+      for (const path of Object.keys(get().openFiles)) if (isGone(path)) bumpBufferGen(path);
+      set((state) => ({
+        openFiles: Object.fromEntries(Object.entries(state.openFiles).filter(([path]) => !isGone(path))),
+        activeRelPath: unlessGone(state.activeRelPath),
+        entityModalRelPath: unlessGone(state.entityModalRelPath),
+        compareRelPath: unlessGone(state.compareRelPath),
+        dockedDocRelPath: unlessGone(state.dockedDocRelPath),
+        rightRailTab:
+          isGone(state.dockedDocRelPath) && state.rightRailTab === 'docked-doc' ? 'assistant' : state.rightRailTab,
+      }));
+      takeSnapshot(data.snapshot);
+      syncDeletedWorkspaceTabs(relPath);
+      void answered(novelApi!.drafts.clear({ workspaceRoot: root, relPath }));
+      get().flashStatus(`已删除 ${relPath}`);
+      return true;
+    },
+
+    async reorderDirectory(bookRoot, dirRelPath, orderedNames) {
+      if (!workspaceRoot()) return;
+      const request = novelApi!.workspace.reorderDirectory({ bookRoot, dirRelPath, orderedNames });
+      const snapshot = await ask(request, sameWorkspace(get));
+      if (!snapshot) return;
+      set({ snapshot });
+      get().flashStatus('章节排序已保存');
+    },
+
+    async normalizeChapters(bookRoot, dirRelPath) {
+      if (!workspaceRoot()) return;
+      if (isSaving()) return set({ errorMessage: '请等待当前章节保存完成后再规范化章节编号' });
+      const data = await ask(novelApi!.workspace.normalizeChapters({ bookRoot, dirRelPath }), sameWorkspace(get));
+      if (!data) return;
+      const kept = followRenames(data.renamedRelPaths, data.snapshot).length;
+      const renamed = data.result.renamed.length;
+      if (kept > 0) get().flashStatus(`已规范化 ${renamed} 个章节前缀编号，并保留 ${kept} 份未保存草稿副本`);
+      else get().flashStatus(renamed > 0 ? `已规范化 ${renamed} 个章节前缀编号` : '当前章节编号已规范');
+    },
+  };
+}

@@ -1,0 +1,61 @@
+import type { RenamePair } from '#shared/records/workspace';
+import { applyRenamedPairsToPath } from '#shared/renames';
+import type { OpenFileBuffer } from './types';
+
+type OpenFiles = Record<string, OpenFileBuffer>;
+
+export interface ShiftedBuffers {
+  openFiles: OpenFiles;
+  activeRelPath: string | null;
+  /** Where unsaved text went whose document's place was taken by a renamed one. */
+  preservedDraftPaths: string[];
+}
+
+/**
+ * Lets open documents follow renames. A document that another one displaced is dropped when it is
+ * clean; unsaved text is kept under a free name, which `onDisk` helps to find.
+ */
+export function shiftOpenBuffersBatch(
+  openFiles: OpenFiles,
+  activeRelPath: string | null,
+  pairs: readonly RenamePair[],
+  onDisk: Iterable<string> = [],
+): ShiftedBuffers {
+  const shifted: OpenFiles = {};
+  const preservedDraftPaths: string[] = [];
+  const place = (buffer: OpenFileBuffer, relPath: string) => {
+    shifted[relPath] = { ...buffer, relPath, name: relPath.slice(relPath.lastIndexOf('/') + 1), saving: false };
+  };
+  const buffers = Object.values(openFiles);
+  const newPath = (buffer: OpenFileBuffer) => applyRenamedPairsToPath(buffer.relPath, pairs);
+
+  for (const buffer of buffers) if (newPath(buffer) !== buffer.relPath) place(buffer, newPath(buffer));
+  const occupied = new Set([...onDisk, ...Object.keys(openFiles), ...Object.keys(shifted)]);
+  for (const buffer of buffers) {
+    if (newPath(buffer) !== buffer.relPath) continue;
+    if (!(buffer.relPath in shifted)) shifted[buffer.relPath] = buffer;
+    else if (buffer.dirty) {
+      const relPath = allocatePreservedDraftKey(buffer.relPath, occupied);
+      occupied.add(relPath);
+      place({ ...buffer, savedContent: '', contentHash: undefined, dirty: true }, relPath);
+      preservedDraftPaths.push(relPath);
+    }
+  }
+  return {
+    openFiles: shifted,
+    activeRelPath: activeRelPath && applyRenamedPairsToPath(activeRelPath, pairs),
+    preservedDraftPaths,
+  };
+}
+
+export function allocatePreservedDraftKey(basePath: string, occupied: ReadonlySet<string>): string {
+  const folder = basePath.slice(0, basePath.lastIndexOf('/') + 1);
+  const name = basePath.slice(folder.length);
+  const dot = name.includes('.') ? name.lastIndexOf('.') : name.length;
+  for (let i = 1; i < 1000; i++) {
+    const suffix = i === 1 ? '（未保存草稿）' : `（未保存草稿_${i}）`;
+    const candidate = folder + name.slice(0, dot) + suffix + name.slice(dot);
+    if (!occupied.has(candidate)) return candidate;
+  }
+  return `${basePath}.unsaved-${Date.now()}`;
+}

@@ -1,0 +1,129 @@
+import { answered, newestOnly } from '../bridge';
+import { clampSidebarWidth, DEFAULT_VIEWPORT_PX, RIGHT_SIDEBAR_MIN_WIDTH_PX } from '../layout-budget';
+import { openWorkspaceTab } from '../tab-bridge';
+import { sameWorkspace } from './belonging';
+import type { GetState, SetState } from './slice';
+import type { RightRailTab, WorkspaceUiActions } from './types';
+
+const LEFT_SIDEBAR_MIN_WIDTH_PX = 180;
+const STATUS_MS = 3200;
+
+/** What the workbench shows around the text. */
+export function createWorkspaceUiActions(set: SetState, get: GetState): WorkspaceUiActions {
+  const newestSearch = newestOnly();
+  let statusTimer: ReturnType<typeof setTimeout> | undefined;
+  const viewport = () => globalThis.innerWidth || DEFAULT_VIEWPORT_PX;
+
+  async function ensureBufferLoaded(relPath: string): Promise<void> {
+    if (!get().openFiles[relPath]) await get().openFile(relPath, false, { activate: false });
+  }
+
+  /** Saves a side pane's document when the pane is left, and once more what was typed meanwhile. */
+  async function flushSecondaryDirtyBuffer(relPath: string | null): Promise<void> {
+    if (!relPath || get().settings?.autoSaveEnabled === false) return;
+    const isHere = sameWorkspace(get);
+    for (let pass = 0; pass < 2 && isHere(); pass++) {
+      const buffer = get().openFiles[relPath];
+      if (!buffer || buffer.loading || buffer.error || !(buffer.dirty || buffer.saving)) return;
+      if (!(await get().saveFile(relPath))) return;
+    }
+  }
+
+  function setRightRailTab(tab: RightRailTab): void {
+    const { rightRailTab, compareRelPath, dockedDocRelPath } = get();
+    if (rightRailTab === 'compare' && tab !== 'compare') void flushSecondaryDirtyBuffer(compareRelPath);
+    if (rightRailTab === 'docked-doc' && tab !== 'docked-doc') void flushSecondaryDirtyBuffer(dockedDocRelPath);
+    set({ rightRailTab: tab, rightSidebarOpen: true });
+  }
+
+  return {
+    setRightRailTab,
+    openRightRailTab: setRightRailTab,
+
+    async openEntityDocModal(relPath) {
+      await ensureBufferLoaded(relPath);
+      set({ entityModalRelPath: relPath });
+    },
+    closeEntityDocModal() {
+      void flushSecondaryDirtyBuffer(get().entityModalRelPath);
+      set({ entityModalRelPath: null });
+    },
+    async dockEntityDocToSidebar(relPath) {
+      await ensureBufferLoaded(relPath);
+      set({ entityModalRelPath: null, dockedDocRelPath: relPath, rightRailTab: 'docked-doc', rightSidebarOpen: true });
+    },
+    closeDockedDoc() {
+      void flushSecondaryDirtyBuffer(get().dockedDocRelPath);
+      set({ dockedDocRelPath: null, rightRailTab: 'assistant' });
+    },
+    async setCompareRelPath(relPath) {
+      const previous = get().compareRelPath;
+      if (previous !== relPath) void flushSecondaryDirtyBuffer(previous);
+      if (relPath) await ensureBufferLoaded(relPath);
+      set({ compareRelPath: relPath });
+    },
+
+    async jumpToDocumentLocation(relPath, target) {
+      await openWorkspaceTab(relPath);
+      set({ viewMode: 'workbench', pendingEditorJump: { relPath, ...target, ts: Date.now() } });
+    },
+    clearPendingEditorJump: () => set({ pendingEditorJump: null }),
+
+    async runSearch(text = get().searchQuery) {
+      const query = text.trim();
+      const { snapshot, searchOnlyActiveBook, activeBookId } = get();
+      if (!globalThis.novelApi || !snapshot) return;
+      const isNewest = newestSearch();
+      if (!query) return set({ searchResults: [], searchLoading: false });
+      const isHere = sameWorkspace(get);
+      set({ searchLoading: true });
+      const bookId = (searchOnlyActiveBook && activeBookId) || undefined;
+      const answer = await answered(novelApi!.workspace.search({ query, bookId }));
+      if (!isNewest() || !isHere()) return;
+      set({ searchLoading: false, ...(answer.ok ? { searchResults: answer.data } : { errorMessage: answer.error }) });
+    },
+    setSearchQuery: (searchQuery) => set({ searchQuery }),
+    setSearchOnlyActiveBook: (searchOnlyActiveBook) => set({ searchOnlyActiveBook }),
+
+    setSidebarTab: (sidebarTab) => set({ sidebarTab, leftSidebarOpen: true }),
+    setLeftSidebarWidth(width) {
+      const { rightSidebarOpen: otherSidebarOpen, rightSidebarWidth: otherSidebarWidth } = get();
+      const other = { otherSidebarOpen, otherSidebarWidth };
+      set({ leftSidebarWidth: clampSidebarWidth(width, LEFT_SIDEBAR_MIN_WIDTH_PX, viewport(), other) });
+    },
+    setRightSidebarWidth(width) {
+      const { leftSidebarOpen: otherSidebarOpen, leftSidebarWidth: otherSidebarWidth } = get();
+      const other = { otherSidebarOpen, otherSidebarWidth };
+      set({ rightSidebarWidth: clampSidebarWidth(width, RIGHT_SIDEBAR_MIN_WIDTH_PX, viewport(), other) });
+    },
+    setLeftSidebarOpen: (open) => set({ leftSidebarOpen: open, ...(open ? { focusMode: false } : {}) }),
+    setRightSidebarOpen: (open) => set({ rightSidebarOpen: open, ...(open ? { focusMode: false } : {}) }),
+    toggleLeftSidebar: () => set({ leftSidebarOpen: !get().leftSidebarOpen, focusMode: false }),
+    toggleRightSidebar: () => set({ rightSidebarOpen: !get().rightSidebarOpen, focusMode: false }),
+    toggleBottomDrawer: () => set({ bottomDrawerOpen: !get().bottomDrawerOpen, focusMode: false }),
+    setBottomDrawerOpen: (bottomDrawerOpen) => set({ bottomDrawerOpen }),
+    setBottomDrawerHeight: (height) => set({ bottomDrawerHeight: Math.max(180, Math.min(680, height)) }),
+    toggleBottomDrawerMaximized: () => set({ bottomDrawerMaximized: !get().bottomDrawerMaximized }),
+    toggleFocusMode: () => set({ focusMode: !get().focusMode }),
+
+    setCommandPaletteOpen: (commandPaletteOpen) => set({ commandPaletteOpen }),
+    setExportModalOpen: (exportModalOpen) => set({ exportModalOpen }),
+    openEvidenceReader: (evidenceReaderTarget) => set({ evidenceReaderTarget }),
+    closeEvidenceReader: () => set({ evidenceReaderTarget: null }),
+    openKbReader: (kbReaderTarget) => set({ kbReaderTarget }),
+    closeKbReader: () => set({ kbReaderTarget: null }),
+    setPromptDialog: (promptDialog) => set({ promptDialog }),
+    openCreateDocModal: ({ category = 'chapter', ...target }) =>
+      set({ createDocModal: { open: true, category, ...target } }),
+    closeCreateDocModal: () => set({ createDocModal: null }),
+    clearLastCreatedBookId: () => set({ lastCreatedBookId: null }),
+    setQuittingLocked: (quittingLocked) => set({ quittingLocked }),
+    clearError: () => set({ errorMessage: null }),
+
+    flashStatus(statusMessage) {
+      clearTimeout(statusTimer);
+      set({ statusMessage });
+      statusTimer = setTimeout(() => set({ statusMessage: null }), STATUS_MS);
+    },
+  };
+}
