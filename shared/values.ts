@@ -8,9 +8,6 @@ export const isPlainObject = (value: unknown): value is Record<string, unknown> 
 export const trimmedText = (value: unknown): string | undefined =>
   (typeof value === 'string' && value.trim()) || undefined;
 
-/** The first `length` units of a text, without half a character at the end. */
-export const cutText = (text: string, length: number): string => text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '');
-
 /** The record without the keys that hold nothing, so that an optional key is either there with a value or absent. */
 export const withoutUndefined = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;

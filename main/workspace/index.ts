@@ -1,11 +1,13 @@
 export * from './access';
 export * from './book-files';
 export * from './chapter-order';
+export { DraftRecoveryStore } from './drafts';
 export * from './modes';
 export * from './order';
 export * from './path-guards';
 export * from './paths';
 export * from './rel-paths';
 export * from './scaffold';
+export { WorkspaceSessionStore } from './sessions';
 export * from './targets';
 export * from './tree';

@@ -1,5 +1,6 @@
 import { type CustomCliConfig, VALID_HARNESS_IDS } from '#shared/records/settings';
-import { cutText, isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
+import { cutText } from '#shared/text/cut';
+import { isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
 
 const MAX_ARGUMENTS = 40;
 

@@ -12,7 +12,8 @@ import type {
   SelectionQuickAction,
 } from '#shared/records/settings';
 import { DEFAULT_THEME, isThemeMode } from '#shared/themes';
-import { cutText, isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
+import { cutText } from '#shared/text/cut';
+import { isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
 import { normalizeUpdateChannelMode, sanitizeCustomUpdateUrl } from '../../updater';
 import { samePathString } from '../../workspace';
 import {
