@@ -37,7 +37,8 @@ test('keeps one draft for each document, however its place is written', () => {
   expect(listed(vault)).toEqual([['甲/a.md', '甲/a.md']]);
   expect(listed(vault, { onlyRelPath: '甲\\a.md' })).toHaveLength(1);
   expect(listed(vault, { onlyRelPath: '甲/b.md' })).toEqual([]);
-  for (const path of ['../x.md', '', 'a/./b.md']) expect(() => save(vault, path)).toThrow(`Invalid draft relPath: ${path}`);
+  for (const path of ['../x.md', '', 'a/./b.md'])
+    expect(() => save(vault, path)).toThrow(`Invalid draft relPath: ${path}`);
   expect(drafts.clearDraft(vault, '甲//a.md')).toBe(true);
   expect(drafts.clearDraft(vault, '甲/a.md')).toBe(false);
 });
@@ -48,7 +49,11 @@ test('a draft goes when the document on disk holds the same text, and only then'
   symlinkSync(join(folder, 'outside.md'), join(book, 'link.md'));
   for (const name of ['saved.md', 'link.md', 'gone.md']) save(book, name, '一样');
   expect(drafts.listForWorkspace(book, { prune: false })).toHaveLength(3);
-  expect(listed(book).map(([path]) => path).sort()).toEqual(['gone.md', 'link.md']);
+  expect(
+    listed(book)
+      .map(([path]) => path)
+      .sort(),
+  ).toEqual(['gone.md', 'link.md']);
   expect(readdirSync(join(folder, 'draft-recovery'))).toHaveLength(2);
 });
 

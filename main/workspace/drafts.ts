@@ -158,7 +158,10 @@ export class DraftRecoveryStore {
 }
 
 function normalizeRelPath(relPath: string): string {
-  const segments = String(relPath).replaceAll('\0', '').split(/[/\\]+/).filter(Boolean);
+  const segments = String(relPath)
+    .replaceAll('\0', '')
+    .split(/[/\\]+/)
+    .filter(Boolean);
   if (segments.length === 0 || segments.includes('.') || segments.includes('..')) {
     throw new Error(`Invalid draft relPath: ${relPath}`);
   }

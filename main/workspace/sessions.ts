@@ -25,9 +25,7 @@ export class WorkspaceSessionStore {
   saveSession(request: SessionSaveRequest & { workspaceRoot: string }): WorkspaceSession {
     const session = sanitizeSession({ ...request, updatedAt: undefined }, canonicalizePath(request.workspaceRoot));
     const sessions = this.#readAll().set(normalizePathKey(session.workspaceRoot), session);
-    const latest = [...sessions]
-      .sort(([, a], [, b]) => b.updatedAt.localeCompare(a.updatedAt))
-      .slice(0, MAX_SESSIONS);
+    const latest = [...sessions].sort(([, a], [, b]) => b.updatedAt.localeCompare(a.updatedAt)).slice(0, MAX_SESSIONS);
     atomicWriteJson(this.#file, { version: 1, sessions: Object.fromEntries(latest) });
     return session;
   }

@@ -11,8 +11,8 @@ import type {
   RecentWorkspace,
   SelectionQuickAction,
 } from '#shared/records/settings';
-import { DEFAULT_THEME, isThemeMode } from '#shared/themes';
 import { cutText } from '#shared/text/cut';
+import { DEFAULT_THEME, isThemeMode } from '#shared/themes';
 import { isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
 import { normalizeUpdateChannelMode, sanitizeCustomUpdateUrl } from '../../updater';
 import { samePathString } from '../../workspace';
