@@ -1,0 +1,49 @@
+/** One entry of a book's creation log: a heading "### time · title" and what stands below it. */
+export interface CreationLogEntry {
+  header: string;
+  /** The header without its time. */
+  title: string;
+  body: string;
+  raw: string;
+}
+
+const HEADING = '### ';
+const SEPARATOR = ' · ';
+
+/** The entries of a log in file order; the log's own title and note are none. */
+export function parseLogEntries(text: string | null | undefined): CreationLogEntry[] {
+  const entries: string[][] = [];
+  for (const line of (text ?? '').split(/\r\n|\r|\n/)) {
+    if (line.startsWith(HEADING)) entries.push([line]);
+    else entries.at(-1)?.push(line);
+  }
+  return entries.map(([heading = '', ...body]) => {
+    const header = heading.slice(HEADING.length).trim();
+    const separator = header.indexOf(SEPARATOR);
+    return {
+      header,
+      title: separator < 0 ? header : header.slice(separator + SEPARATOR.length).trim(),
+      body: body.join('\n').trim(),
+      raw: [heading, ...body].join('\n').trim(),
+    };
+  });
+}
+
+/** A new entry that reads back as one: no line of its title or content can open another. */
+export function createLogEntry(time: string, title: string, content: string): CreationLogEntry {
+  const plainTitle = title.trim().replace(/\s*[\r\n]\s*/g, ' ');
+  const body = content.trim().replace(/^### /gm, '#### ');
+  const header = `${time}${SEPARATOR}${plainTitle}`;
+  return { header, title: plainTitle, body, raw: `${HEADING}${header}\n${body}` };
+}
+
+/** Local time to the minute, as in 2025-03-07 09:05. */
+export function formatLocalTimestamp(moment: Date = new Date()): string {
+  const [month, day, hour, minute] = [
+    moment.getMonth() + 1,
+    moment.getDate(),
+    moment.getHours(),
+    moment.getMinutes(),
+  ].map((part) => String(part).padStart(2, '0'));
+  return `${moment.getFullYear()}-${month}-${day} ${hour}:${minute}`;
+}
