@@ -11,3 +11,4 @@ export * from './scaffold';
 export { WorkspaceSessionStore } from './sessions';
 export * from './targets';
 export * from './tree';
+export * from './workspace-files';
