@@ -98,16 +98,18 @@ export function walkMarkdownFiles(
   skipDirNames: ReadonlySet<string>,
   onFile: (realFile: string, relPosix: string, name: string) => void,
 ): void {
-  const entries = readdirSync(folderPath, { withFileTypes: true }).sort((a, b) => collator.compare(a.name, b.name));
+  // Whatever a real folder lists, links aside, really lies in it: only the folder needs the look.
+  const realFolder = realPath(folderPath);
+  if (!isSameOrInside(bookRoot, realFolder)) return;
+  const entries = readdirSync(realFolder, { withFileTypes: true }).sort((a, b) => collator.compare(a.name, b.name));
   for (const entry of entries) {
     const { name } = entry;
     const isFolder = entry.isDirectory();
     if (name.startsWith('.') || (isFolder ? skipDirNames.has(name) : !entry.isFile() || !/\.md$/i.test(name))) continue;
-    const found = realPath(join(folderPath, name));
-    if (!isStrictlyInside(bookRoot, found)) continue;
+    const path = join(realFolder, name);
     const relPosix = `${relPrefix}/${name}`;
-    if (isFolder) walkMarkdownFiles(bookRoot, found, relPosix, skipDirNames, onFile);
-    else onFile(found, relPosix, name);
+    if (isFolder) walkMarkdownFiles(bookRoot, path, relPosix, skipDirNames, onFile);
+    else onFile(path, relPosix, name);
   }
 }
 

@@ -1,0 +1,65 @@
+import { mkdtempSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import * as netWords from '#shared/text/net-words';
+import { FileFactsStore } from './file-facts';
+
+vi.mock('#shared/text/net-words', { spy: true });
+
+let folder: string;
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'facts-'));
+  vi.mocked(netWords.countNovelNetWords).mockClear();
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+/** A file whose times are old enough to be told apart from any later change. */
+async function write(name: string, text: string): Promise<string> {
+  const path = join(folder, name);
+  writeFileSync(path, text);
+  await vi.waitUntil(() => Date.now() - statSync(path).ctimeMs > 20);
+  return path;
+}
+
+test('a file is read again only after it has changed', async () => {
+  const store = new FileFactsStore();
+  const paths = [await write('甲.md', '# 山雨欲来'), join(folder, '没有.md'), await write('乙.md', '风')];
+  expect(await store.read(paths)).toEqual([
+    { words: 4, mtimeMs: expect.closeTo(statSync(paths[0]!).mtimeMs) },
+    null,
+    expect.anything(),
+  ]);
+  expect(await store.read(paths)).toMatchObject([{ words: 4 }, null, { words: 1 }]);
+  expect(netWords.countNovelNetWords).toHaveBeenCalledTimes(2);
+
+  // The same length and the same time of change: only the time of the exchange tells them apart.
+  const { atime, mtime } = statSync(paths[2]!);
+  utimesSync(await write('新.md', 'a b'), atime, mtime);
+  renameSync(join(folder, '新.md'), paths[2]!);
+  expect(await store.read(paths)).toMatchObject([{ words: 4 }, null, { words: 2 }]);
+});
+
+test('a file that changes twice in one tick of the clock is never mistaken', async () => {
+  const store = new FileFactsStore();
+  const path = join(folder, '快.md');
+  for (let round = 0; round < 50; round++) {
+    writeFileSync(path, round % 2 ? 'a b' : 'abc');
+    expect(await store.read([path])).toMatchObject([{ words: round % 2 ? 2 : 1 }]);
+  }
+});
+
+test('facts outlast the process, and a spoilt database is made anew', async () => {
+  const path = await write('甲.md', '山雨欲来');
+  const database = join(folder, 'facts.db');
+  for (const spoil of [false, true]) {
+    if (spoil) writeFileSync(database, 'spoilt');
+    for (const calls of [1, 0]) {
+      vi.mocked(netWords.countNovelNetWords).mockClear();
+      const store = new FileFactsStore(database);
+      expect(await store.read([path])).toMatchObject([{ words: 4 }]);
+      expect(netWords.countNovelNetWords).toHaveBeenCalledTimes(calls);
+      store.close();
+    }
+  }
+});
