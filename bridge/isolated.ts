@@ -42,12 +42,13 @@ function watchWindow(): void {
     send({ kind: 'painted' });
   }).observe({ type: 'paint', buffered: true });
 
-  // Every window of this host has the system's title bar; style sheets leave out what would stand there twice.
   new MutationObserver((_, observer) => {
-    if (!document.documentElement) return;
+    // Every window of this host has the system's title bar; style sheets leave out what would stand there twice.
     document.documentElement.dataset.frame = 'native';
+    if (!document.querySelector('title')) return;
+    document.title = HOST.title;
     observer.disconnect();
-  }).observe(document, { childList: true });
+  }).observe(document, { childList: true, subtree: true });
 }
 
 interface NavigateEvent extends Event {

@@ -32,4 +32,6 @@ export interface PageSetup {
   platform: string;
   /** Only a page of this origin gets a bridge. */
   origin: string;
+  /** Of the window, whatever the page calls itself. */
+  title: string;
 }

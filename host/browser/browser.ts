@@ -15,16 +15,15 @@ export interface BrowserOptions {
 export interface BlankPage {
   title: string;
   background: string;
-  width: number;
-  height: number;
+  bounds: { width: number; height: number; left?: number; top?: number };
 }
 
 /** A page in a browser window of its own, still blank. */
 export interface OpenedPage {
   readonly session: Session;
-  readonly targetId: string;
-  /** The conversation with the browser itself, which tells the page's end. */
-  readonly browser: Session;
+  readonly mainFrame: string;
+  /** Closes the window at once, asking nobody. */
+  close(): void;
 }
 
 interface Life {
@@ -59,23 +58,25 @@ export class Browser {
     private readonly onEnd: () => void,
   ) {}
 
-  async openPage(blank: BlankPage): Promise<OpenedPage> {
+  async openPage({ title, background, bounds }: BlankPage): Promise<OpenedPage> {
     this.#lastKey += 1;
     const key = String(this.#lastKey);
-    const address = `${blankAddress(blank)}#${key}`;
+    const address = `${blankAddress(title, background)}#${key}`;
     const opened = new Promise<OpenedPage>((resolve, reject) => this.#waiting.set(key, { resolve, reject }));
-    const window = [`--app=${address}`, `--window-size=${blank.width},${blank.height}`];
     if (this.options.headless) {
       const { pipe, ready } = this.#life ?? this.#start(['--headless=new', '--no-startup-window']);
-      const { width, height } = blank;
-      void ready.then(() => pipe.browser.send('Target.createTarget', { url: address, newWindow: true, width, height }));
+      void ready.then(() => pipe.browser.send('Target.createTarget', { url: address, newWindow: true }));
     } else if (this.#life) {
       const life = this.#life;
-      void life.ready.then(() => this.#sendMessenger(life, window));
+      void life.ready.then(() => this.#sendMessenger(life, `--app=${address}`));
     } else {
-      this.#start(window);
+      this.#start([`--app=${address}`, `--window-size=${bounds.width},${bounds.height}`]);
     }
-    return opened;
+    const page = await opened;
+    // The size above holds for every later window too, which is not on the screen yet.
+    const { windowId } = await page.session.send<{ windowId: number }>('Browser.getWindowForTarget');
+    await page.session.send('Browser.setWindowBounds', { windowId, bounds });
+    return page;
   }
 
   /** Ends the process and all it shows, asking nobody. */
@@ -107,7 +108,7 @@ export class Browser {
     const life: Life = { child, pipe, ready: this.#takeCharge(pipe), messengers: new Set() };
     life.ready.catch(() => {});
     this.#life = life;
-    void pipe.closed.then(() => this.#ended(life));
+    void pipe.browser.ended.then(() => this.#ended(life));
     return life;
   }
 
@@ -124,13 +125,13 @@ export class Browser {
       const waiting = this.#waiting.get(key);
       this.#waiting.delete(key);
       const { targetId } = targetInfo;
-      if (waiting) waiting.resolve({ session: pipe.session(sessionId), targetId, browser: pipe.browser });
+      const close = () => void pipe.browser.send('Target.closeTarget', { targetId }).catch(() => {});
+      if (waiting) waiting.resolve({ session: pipe.session(sessionId), mainFrame: targetId, close });
       // Nobody asked for it: a page of the browser's own, or one that a page tried to open.
-      else pipe.browser.send('Target.closeTarget', { targetId }).catch(() => {});
+      else close();
     });
     const [version] = await Promise.all([
       pipe.browser.send<{ product: string }>('Browser.getVersion'),
-      pipe.browser.send('Target.setDiscoverTargets', { discover: true }),
       pipe.browser.send('Target.setAutoAttach', {
         autoAttach: true,
         waitForDebuggerOnStart: true,
@@ -141,8 +142,8 @@ export class Browser {
     this.version = version.product;
   }
 
-  #sendMessenger(life: Life, window: string[]): void {
-    const messenger = spawn(this.options.program, [...this.#identity(), ...window], { stdio: 'ignore' });
+  #sendMessenger(life: Life, window: string): void {
+    const messenger = spawn(this.options.program, [...this.#identity(), window], { stdio: 'ignore' });
     life.messengers.add(messenger);
     messenger.on('error', () => {});
     messenger.on('exit', () => life.messengers.delete(messenger));
@@ -160,7 +161,7 @@ export class Browser {
 }
 
 /** Its address is percent-encoded throughout: with raw characters the browser opens an ordinary tab instead. */
-function blankAddress({ title, background }: BlankPage): string {
+function blankAddress(title: string, background: string): string {
   const escaped = title.replace(/[&<]/g, (char) => `&#${char.charCodeAt(0)};`);
   return `data:text/html;charset=utf-8,${encodeURIComponent(`<title>${escaped}</title><body bgcolor="${background}">`)}`;
 }

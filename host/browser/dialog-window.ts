@@ -1,4 +1,5 @@
 import type { HostWindow } from '../index';
+import type { BlankPage, OpenedPage } from './browser';
 
 /** A small window of the host's own, for questions that the system has no dialog for. */
 export interface DialogPage {
@@ -16,3 +17,44 @@ export interface DialogPage {
 
 /** Resolves to the page's answer, or to null when the window goes away without one. Values cross as JSON. */
 export type OpenDialogWindow = (page: DialogPage, parent?: HostWindow | null) => Promise<unknown>;
+
+const FUNCTIONS = `
+  globalThis.answer = (value = null) => sendToHost(JSON.stringify({ answer: value }));
+  globalThis.ask = (question = null) => new Promise((resolve) => {
+    const id = (ask.last = (ask.last ?? 0) + 1);
+    (ask.waiting ??= new Map()).set(id, resolve);
+    sendToHost(JSON.stringify({ id, question }));
+  });
+  globalThis.told = (id, value) => { ask.waiting.get(id)(value); ask.waiting.delete(id); };
+`;
+
+export async function openDialogWindow(
+  openPage: (blank: BlankPage) => Promise<OpenedPage>,
+  { title, width, height, html, onAsk }: DialogPage,
+): Promise<unknown> {
+  const { session, close } = await openPage({ title, background: '#ffffff', bounds: { width, height } });
+  const answered = new Promise<unknown>((resolve) => {
+    session.on('Runtime.bindingCalled', ({ payload }) => {
+      const message = JSON.parse(payload) as { answer: unknown } | { id: number; question: unknown };
+      if ('answer' in message) return resolve(message.answer);
+      const reply = (value: unknown) => {
+        const expression = `told(${message.id}, JSON.parse(${JSON.stringify(JSON.stringify(value ?? null))}))`;
+        session.send('Runtime.evaluate', { expression }).catch(() => {});
+      };
+      (onAsk?.(message.question) ?? Promise.resolve(null)).then(reply, () => reply(null));
+    });
+  });
+  await Promise.all([
+    session.send('Page.enable'),
+    session.send('Runtime.enable'),
+    session.send('Runtime.addBinding', { name: 'sendToHost' }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source: FUNCTIONS }),
+    session.send('Runtime.runIfWaitingForDebugger'),
+    session.send('Page.navigate', {
+      url: `data:text/html;charset=utf-8;base64,${Buffer.from(html).toString('base64')}`,
+    }),
+  ]);
+  const answer = await Promise.race([answered, session.ended.then(() => null)]);
+  close();
+  return answer;
+}

@@ -6,6 +6,7 @@ import type { DesktopHost, RequestHandler, WindowOptions } from '../index';
 import { Lifecycle } from '../lifecycle';
 import { PAGE_ORIGIN } from './assets';
 import { Browser } from './browser';
+import { type OpenDialogWindow, openDialogWindow } from './dialog-window';
 import { findBrowser, NO_BROWSER } from './find';
 import { BrowserWindow, type Surroundings } from './window';
 
@@ -114,6 +115,12 @@ class BrowserHost implements DesktopHost {
   }
 
   setApplicationMenu(): void {}
+
+  readonly openDialogWindow: OpenDialogWindow = (page) => {
+    const browser = this.#browser;
+    if (!browser) return Promise.reject(new Error('the host has not started'));
+    return openDialogWindow((blank) => browser.openPage(blank), page);
+  };
 
   // The parts of the system join here as soon as they are built.
   getPath(name: 'appData' | 'documents' | 'home' | 'temp'): string {

@@ -6,8 +6,7 @@ import { Notices } from '../notices';
 export interface BrowserEvents {
   'Target.attachedToTarget': { sessionId: string; targetInfo: { targetId: string; type: string; url: string } };
   'Target.detachedFromTarget': { sessionId: string };
-  'Target.targetDestroyed': { targetId: string };
-  'Target.targetCrashed': { targetId: string };
+  'Inspector.targetCrashed': object;
   'Page.domContentEventFired': object;
   'Page.javascriptDialogOpening': { type: string };
   'Runtime.executionContextCreated': { context: { id: number; name: string; auxData: { frameId: string } } };
@@ -38,12 +37,19 @@ type Post = (method: string, params: object, sessionId?: string) => Promise<unkn
 
 /** One conversation with the browser: with the browser itself, or with one of its pages. */
 export class Session {
+  /** Resolves at its end and tells whether the whole browser has ended. */
+  readonly ended: Promise<{ withBrowser: boolean }>;
+  end: (how: { withBrowser: boolean }) => void = () => {};
   readonly #notices = new Notices<BrowserEvents>();
 
   constructor(
     private readonly post: Post,
-    readonly id?: string,
-  ) {}
+    private readonly id?: string,
+  ) {
+    this.ended = new Promise((resolve) => {
+      this.end = resolve;
+    });
+  }
 
   /** Rejects when the browser refuses, or goes away before it answers. */
   send<T = unknown>(method: string, params: object = {}): Promise<T> {
@@ -63,8 +69,6 @@ export class Session {
  */
 export class Pipe {
   readonly browser: Session;
-  /** Resolves once the browser can no longer be reached. */
-  readonly closed: Promise<void>;
   readonly #output: Writable;
   readonly #sessions = new Map<string, Session>();
   readonly #waiting = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
@@ -79,22 +83,21 @@ export class Pipe {
     this.#output.on('error', () => {});
     input.on('error', () => {});
     splitAtZero(input, (text) => this.#receive(JSON.parse(text)));
-    this.closed = new Promise((resolve) => {
-      const close = () => {
-        this.#isClosed = true;
-        for (const { reject } of this.#waiting.values()) reject(new Error('the browser is gone'));
-        this.#waiting.clear();
-        resolve();
-      };
-      input.on('close', close);
-      child.on('error', close);
-    });
+    input.on('close', () => this.#close());
+    child.on('error', () => this.#close());
   }
 
   session(id: string): Session {
     const session = this.#sessions.get(id) ?? new Session((...message) => this.#post(...message), id);
     this.#sessions.set(id, session);
     return session;
+  }
+
+  #close(): void {
+    this.#isClosed = true;
+    for (const { reject } of this.#waiting.values()) reject(new Error('the browser is gone'));
+    this.#waiting.clear();
+    for (const session of [...this.#sessions.values(), this.browser]) session.end({ withBrowser: true });
   }
 
   #post(method: string, params: object, sessionId?: string): Promise<unknown> {
@@ -113,7 +116,9 @@ export class Pipe {
       else reply?.resolve(message.result);
     } else if (message.method) {
       if (message.method === 'Target.detachedFromTarget') {
-        this.#sessions.delete((message.params as BrowserEvents['Target.detachedFromTarget']).sessionId);
+        const { sessionId } = message.params as BrowserEvents['Target.detachedFromTarget'];
+        this.#sessions.get(sessionId)?.end({ withBrowser: false });
+        this.#sessions.delete(sessionId);
       }
       const session = message.sessionId ? this.#sessions.get(message.sessionId) : this.browser;
       session?.deliver(message.method, message.params);

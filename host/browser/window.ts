@@ -2,7 +2,7 @@ import type { FromPage } from '#shared/page-channel';
 import type { HostWindow, WindowNotices, WindowOptions } from '../index';
 import { Notices } from '../notices';
 import { serveAssets } from './assets';
-import type { OpenedPage } from './browser';
+import type { BlankPage, OpenedPage } from './browser';
 import { type BridgeScripts, PageLink, type PageSender } from './page-link';
 import type { Session } from './pipe';
 
@@ -12,7 +12,7 @@ export interface Surroundings {
   /** The folder of the built pages; null when a development server has them. */
   readonly pageFolder: string | null;
   readonly scripts: BridgeScripts;
-  openPage(blank: { title: string; background: string; width: number; height: number }): Promise<OpenedPage>;
+  openPage(blank: BlankPage): Promise<OpenedPage>;
   request(window: HostWindow, fromMainFrame: boolean, channel: string, sent: unknown): Promise<unknown>;
   /** The window has just been destroyed. */
   closed(window: HostWindow): void;
@@ -26,6 +26,9 @@ interface Bounds {
   windowState: FrameState;
 }
 
+/** Window managers need a moment; reading before it would find the old state. */
+const FRAME_SETTLES_MS = 100;
+
 /**
  * A window of the application: a page in a browser window of its own. It answers at once;
  * what it is asked before the browser has opened it waits its turn.
@@ -37,8 +40,10 @@ interface Bounds {
 export class BrowserWindow implements HostWindow {
   isDestroyed = false;
   isVisible = false;
+  isMinimized = false;
+  isMaximized = false;
   hasCrashed = false;
-  #state: FrameState = 'normal';
+  #frameTimer: NodeJS.Timeout | undefined;
   #title: string;
   #route: string | undefined;
   #isReady = false;
@@ -46,7 +51,6 @@ export class BrowserWindow implements HostWindow {
   #mayUnload = false;
   #page: Promise<OpenedPage>;
   #link: PageLink | null = null;
-  #stopListening: (() => void)[] = [];
   readonly #notices = new Notices<WindowNotices>();
   #allows: (address: string) => boolean = () => true;
   #newWindow: (address: string) => void = () => {};
@@ -59,14 +63,6 @@ export class BrowserWindow implements HostWindow {
   ) {
     this.#title = options.title;
     this.#page = this.#open();
-  }
-
-  get isMinimized(): boolean {
-    return this.#state === 'minimized';
-  }
-
-  get isMaximized(): boolean {
-    return this.#state === 'maximized';
   }
 
   on: HostWindow['on'] = (notice, listener) => this.#notices.on(notice, listener);
@@ -120,7 +116,7 @@ export class BrowserWindow implements HostWindow {
 
   destroy(): void {
     if (this.isDestroyed) return;
-    void this.#page.then(({ browser, targetId }) => browser.send('Target.closeTarget', { targetId })).catch(() => {});
+    void this.#page.then((page) => page.close()).catch(() => {});
     this.#gone();
   }
 
@@ -141,27 +137,24 @@ export class BrowserWindow implements HostWindow {
   }
 
   async #open(): Promise<OpenedPage> {
-    for (const stop of this.#stopListening) stop();
     const { background, width, height } = this.options;
-    const page = await this.around.openPage({ title: this.#title, background, width, height });
-    const { session, browser, targetId } = page;
-    this.#stopListening = [
-      browser.on('Target.targetDestroyed', (target) => {
-        if (target.targetId === targetId) this.#gone();
-      }),
-      browser.on('Target.targetCrashed', (target) => {
-        if (target.targetId === targetId) this.#crashed();
-      }),
-    ];
+    const page = await this.around.openPage({ title: this.#title, background, bounds: { width, height } });
+    const { session, mainFrame } = page;
+    void session.ended.then(({ withBrowser }) => {
+      if (!withBrowser) this.#gone();
+    });
+    session.on('Inspector.targetCrashed', () => this.#crashed());
     session.on('Page.domContentEventFired', () => this.#applyTitle());
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') this.#unloadAsked(session);
     });
-    this.#link = new PageLink(session, targetId, (message, sender) => this.#receive(message, sender));
+    this.#link = new PageLink(session, mainFrame, (message, sender) => this.#receive(message, sender));
     const { scripts, pageAddress, pageFolder } = this.around;
+    const { origin } = new URL(pageAddress);
     await Promise.all([
       session.send('Page.enable'),
-      this.#link.connect(scripts, { platform: process.platform, origin: new URL(pageAddress).origin }),
+      session.send('Inspector.enable'),
+      this.#link.connect(scripts, { platform: process.platform, origin, title: this.#title }),
       pageFolder && serveAssets(session, pageFolder),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
@@ -182,7 +175,6 @@ export class BrowserWindow implements HostWindow {
   #gone(): void {
     if (this.isDestroyed) return;
     this.isDestroyed = true;
-    for (const stop of this.#stopListening) stop();
     this.#link = null;
     this.#notices.emit('closed');
     this.around.closed(this);
@@ -234,32 +226,41 @@ export class BrowserWindow implements HostWindow {
         this.#isReady = true;
         break;
       case 'window-changed':
-        void this.#readState();
+        this.#frameChanged();
         break;
     }
   }
 
   async #setState(windowState: FrameState): Promise<void> {
-    const { windowId } = (await this.#send<{ windowId: number }>('Browser.getWindowForTarget')) ?? {};
-    await this.#send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
-    await this.#readState();
+    await this.#setBounds({ windowState });
+    this.#frameChanged();
   }
 
-  /** The browser tells no change of a window's frame, so it is asked whenever the page sees one. */
-  async #readState(): Promise<void> {
-    const found = await this.#send<{ windowId: number; bounds: Bounds }>('Browser.getWindowForTarget');
-    if (!found || this.isDestroyed) return;
-    const { windowId, bounds } = found;
-    const was = this.#state;
-    this.#state = bounds.windowState;
-    if (was !== 'maximized' && this.isMaximized) this.#notices.emit('maximized');
-    if (was === 'maximized' && !this.isMaximized) this.#notices.emit('unmaximized');
+  async #setBounds(bounds: Partial<Bounds>): Promise<void> {
+    const found = await this.#send<{ windowId: number }>('Browser.getWindowForTarget');
+    if (found) await this.#send('Browser.setWindowBounds', { windowId: found.windowId, bounds });
+  }
 
+  /** The browser tells no change of a frame, so it is asked a moment after anything that may be one. */
+  #frameChanged(): void {
+    clearTimeout(this.#frameTimer);
+    this.#frameTimer = setTimeout(() => this.#readFrame(), FRAME_SETTLES_MS).unref();
+  }
+
+  async #readFrame(): Promise<void> {
+    const found = await this.#send<{ bounds: Bounds }>('Browser.getWindowForTarget');
+    if (!found || this.isDestroyed) return;
+    const { bounds } = found;
+    const { windowState } = bounds;
+    this.isMinimized = windowState === 'minimized';
+    // A minimised window keeps the size it will come back to.
+    if (!this.isMinimized && this.isMaximized !== (windowState === 'maximized')) {
+      this.isMaximized = !this.isMaximized;
+      this.#notices.emit(this.isMaximized ? 'maximized' : 'unmaximized');
+    }
     const { minWidth, minHeight } = this.options;
-    if (this.#state === 'normal' && (bounds.width < minWidth || bounds.height < minHeight)) {
-      const width = Math.max(bounds.width, minWidth);
-      const height = Math.max(bounds.height, minHeight);
-      await this.#send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
+    if (windowState === 'normal' && (bounds.width < minWidth || bounds.height < minHeight)) {
+      await this.#setBounds({ width: Math.max(bounds.width, minWidth), height: Math.max(bounds.height, minHeight) });
     }
   }
 }
