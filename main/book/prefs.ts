@@ -1,10 +1,9 @@
 import { BOOK_CONFIG_DIR, BOOK_PREFS_FILENAME } from '#shared/book-folder';
+import { assertFiniteNumber, BookConfigValidationError } from '#shared/book-validation';
 import type { BookPreferences } from '#shared/records/book';
 import { isThemeMode } from '#shared/themes';
 import { isPlainObject } from '#shared/values';
-import { BookConfigValidationError } from '../errors';
 import { readBookConfigJson, type WriteSnapshot, writeBookConfigJson } from '../workspace';
-import { assertFiniteNumber } from './validation';
 
 export const createDefaultBookPrefs = (): BookPreferences => ({
   version: 1,

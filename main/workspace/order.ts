@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import { BOOK_CONFIG_DIR, MANUSCRIPT_DIR_NAME, ORDER_CONFIG_FILENAME } from '#shared/book-folder';
+import { assertNonEmptyString } from '#shared/book-validation';
 import { compareNames } from '#shared/name-order';
 import { isSameOrBelow } from '#shared/renames';
 import { isPlainObject } from '#shared/values';
 import { keepBadCopy } from '../atomic-write';
-import { assertNonEmptyString } from '../book';
 import { BookConfigValidationError, SandboxError } from '../errors';
 import { readBookConfigJson, resolveBookConfigFile, writeBookConfigJson } from './book-files';
 

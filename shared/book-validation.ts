@@ -1,4 +1,14 @@
-import { BookConfigValidationError } from '../errors';
+/** A configuration file of a book that does not hold what it must; the message names the field. */
+export class BookConfigValidationError extends Error {
+  override readonly name = 'BookConfigValidationError';
+
+  constructor(
+    readonly code: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
 
 /**
  * The checks that the formats of a book's configuration files share. Each names the failing field
