@@ -15,7 +15,8 @@ let services: SettingsServices;
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'settings-'));
   host = new ScriptedHost();
-  [main, popout] = [host.createWindow({} as never), host.createWindow({} as never)] as [ScriptedWindow, ScriptedWindow];
+  main = host.openWindow();
+  popout = host.openWindow();
   services = {
     store: new AppSettingsStore(join(folder, 'settings.json')),
     getMainWindow: () => main,
