@@ -17,17 +17,17 @@ export class BookConfigValidationError extends Error {
 
 export function assertNonEmptyString(value: unknown, field: string): string {
   if (typeof value === 'string' && value.trim() && !value.includes('\0')) return value;
-  throw invalid(`${field} must be a non-empty string`);
+  throw invalidBoard(`${field} must be a non-empty string`);
 }
 
 export function assertOptionalString(value: unknown, field: string): string | undefined {
   if (value === undefined || (typeof value === 'string' && !value.includes('\0'))) return value;
-  throw invalid(`${field} must be a valid string`);
+  throw invalidBoard(`${field} must be a valid string`);
 }
 
 export function assertFiniteNumber(value: unknown, field: string): number {
   if (Number.isFinite(value)) return value as number;
-  throw invalid(`${field} must be a finite number`);
+  throw invalidBoard(`${field} must be a finite number`);
 }
 
 /** A link to a Markdown document of the same book, given back with single "/" separators. */
@@ -59,7 +59,7 @@ export function validateOptionalRelDir(value: unknown, field: string): string | 
     traversal: 'contains forbidden directory segment',
     hidden: 'contains forbidden directory segment',
   };
-  throw invalid(`${field} ${messages[problem]}`);
+  throw invalidBoard(`${field} ${messages[problem]}`);
 }
 
 type PathProblem = 'text' | 'absolute' | 'traversal' | 'hidden';
@@ -73,4 +73,5 @@ function readRelPath(value: unknown): { problem?: PathProblem; segments: string[
   return { segments };
 }
 
-const invalid = (message: string) => new BookConfigValidationError('INVALID_BOARD_SCHEMA', message);
+/** The failure of a board, and of every field that the checks above refuse. */
+export const invalidBoard = (message: string) => new BookConfigValidationError('INVALID_BOARD_SCHEMA', message);

@@ -1,0 +1,95 @@
+import { BookConfigValidationError } from '../book-validation';
+import type { BoardDocument, BoardPatchOp, CanvasPage } from '../records/board';
+import { isPlainObject } from '../values';
+import { carried, invalidPatch, removePlacementFromPage, upsertById } from './changes';
+import { validateBoardV3 } from './document';
+import { translateOldOperation } from './old-operations';
+
+/**
+ * The board after a list of changes, whole and valid, or a failure; the board given stays as it is.
+ * Both sides use it: the back end to store the change, the page to show it at once.
+ */
+export function applyBoardPatch(
+  board: BoardDocument,
+  operations: readonly BoardPatchOp[],
+  updatedAt = new Date().toISOString(),
+): BoardDocument {
+  if (!Array.isArray(operations) || operations.length === 0) {
+    throw invalidPatch('patchBoard requires a non-empty array of operations');
+  }
+  let patched = board;
+  for (const operation of operations) {
+    if (!isPlainObject(operation)) throw invalidPatch('Invalid patch operation');
+    patched = (translateOldOperation(patched, operation) ?? [operation as BoardPatchOp]).reduce(
+      applyOperation,
+      patched,
+    );
+  }
+  return validateBoardV3({ ...patched, updatedAt });
+}
+
+/** The page with the id; without one the active page, or the first when that is gone. */
+export function resolveTargetPage(board: BoardDocument, pageId?: string): CanvasPage {
+  const wanted = pageId ?? board.activePageId;
+  const page = board.pages.find(({ id }) => id === wanted) ?? (pageId ? undefined : board.pages[0]);
+  if (!page) throw new BookConfigValidationError('PAGE_NOT_FOUND', `Canvas page not found: ${wanted}`);
+  return page;
+}
+
+function applyOperation(board: BoardDocument, operation: BoardPatchOp): BoardDocument {
+  const onPage = (change: (page: CanvasPage) => CanvasPage) => {
+    const page = resolveTargetPage(board, 'pageId' in operation ? operation.pageId : undefined);
+    return { ...board, pages: board.pages.map((each) => (each === page ? change(page) : each)) };
+  };
+  switch (operation.op) {
+    case 'upsertPage': {
+      const page = carried(operation.page);
+      return withReadableLists({ ...board, pages: upsertById(board.pages, page) }, page);
+    }
+    case 'deletePage': {
+      if (board.pages.length === 1) throw invalidPatch('Cannot delete the last remaining canvas page');
+      const pages = board.pages.filter((page) => page.id !== operation.id);
+      return { ...board, pages, activePageId: board.activePageId === operation.id ? pages[0]!.id : board.activePageId };
+    }
+    case 'setActivePage':
+      resolveTargetPage(board, operation.id);
+      return { ...board, activePageId: operation.id };
+    case 'upsertPlacement':
+      return onPage((page) => ({ ...page, placements: upsertById(page.placements, carried(operation.placement)) }));
+    case 'deletePlacement':
+      return onPage((page) => removePlacementFromPage(page, operation.id));
+    case 'upsertFrame':
+      return onPage((page) => ({ ...page, frames: upsertById(page.frames, carried(operation.frame)) }));
+    case 'deleteFrame':
+      return onPage((page) => ({ ...page, frames: page.frames.filter((frame) => frame.id !== operation.id) }));
+    case 'upsertEdge':
+      return onPage((page) => ({ ...page, edges: upsertById(page.edges, carried(operation.edge)) }));
+    case 'deleteEdge':
+      return onPage((page) => ({ ...page, edges: page.edges.filter((edge) => edge.id !== operation.id) }));
+    case 'replacePageContent': {
+      const { frames, placements, edges } = operation;
+      return withReadableLists(
+        onPage(({ id, name, edgeStyle }) => ({
+          id,
+          name: operation.name ?? name,
+          edgeStyle: operation.edgeStyle ?? edgeStyle,
+          frames,
+          placements,
+          edges,
+        })),
+        operation,
+      );
+    }
+    default:
+      throw invalidPatch('Unknown board patch operation');
+  }
+}
+
+/** Operations that follow need lists of records; what else may be wrong with a page shows at the end. */
+function withReadableLists(
+  board: BoardDocument,
+  { frames, placements, edges }: Pick<CanvasPage, 'frames' | 'placements' | 'edges'>,
+): BoardDocument {
+  const readable = [frames, placements, edges].every((list) => Array.isArray(list) && list.every(isPlainObject));
+  return readable ? board : validateBoardV3(board);
+}
