@@ -12,12 +12,15 @@ export const answered = <T>(request: Promise<IpcResult<T>>): Promise<IpcResult<T
 
 /**
  * For requests of which only the newest counts: call it when asking, and what it gives
- * when the answer is there, to know whether nothing newer was asked meanwhile.
+ * when the answer is there, to know whether nothing newer was asked meanwhile. Requests
+ * about different things, like two books, don't outdate each other.
  */
-export function newestOnly(): () => () => boolean {
-  let newest = 0;
-  return () => {
-    const mine = ++newest;
-    return () => mine === newest;
+export function newestOnly(): (about?: string) => () => boolean {
+  const newest = new Map<string | undefined, number>();
+  let asked = 0;
+  return (about) => {
+    const mine = ++asked;
+    newest.set(about, mine);
+    return () => newest.get(about) === mine;
   };
 }

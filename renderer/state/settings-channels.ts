@@ -10,7 +10,7 @@ import type {
   SaveProviderPayload,
 } from '#shared/records/models';
 import type { AppSettings, ChannelSlot, ChannelTarget, CustomCliConfig, HarnessId } from '#shared/records/settings';
-import { answered } from './bridge';
+import { answered, newestOnly } from './bridge';
 import type { Requests, SettingsState } from './settings-store';
 
 /** Those that resolve a boolean tell whether the change was made; why not is in `errorMessage`. */
@@ -34,8 +34,8 @@ export interface ChannelActions {
   deleteCustomCli(cliId: string): Promise<boolean>;
 }
 
-/** The number of the latest probe of each CLI; the answers of older ones are not shown. */
-const probeSeqByCli = new Map<string, number>();
+/** By CLI: the answers of older probes are not shown. */
+const newestProbe = newestOnly();
 
 export function createSettingsChannelActions(
   set: (fields: Partial<SettingsState>) => void,
@@ -141,9 +141,7 @@ export function createSettingsChannelActions(
     probeCli: async (cliId) => {
       const api = globalThis.novelApi?.settings;
       if (!api) return null;
-      const seq = (probeSeqByCli.get(cliId) ?? 0) + 1;
-      probeSeqByCli.set(cliId, seq);
-      const isLatest = () => probeSeqByCli.get(cliId) === seq;
+      const isLatest = newestProbe(cliId);
       const withoutThis = () => {
         const { [cliId]: _, ...others } = get().probingCliIds;
         return others;

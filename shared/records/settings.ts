@@ -165,8 +165,13 @@ export interface CustomCliConfig {
   description?: string;
 }
 
-export type ExpansionSyntax = 'paren' | 'double' | 'prefixed';
-export type ExpansionLength = 'default' | 'short' | 'medium' | 'long';
+export const EXPANSION_SYNTAXES = ['paren', 'double', 'prefixed'] as const;
+export type ExpansionSyntax = (typeof EXPANSION_SYNTAXES)[number];
+
+export const EXPANSION_LENGTHS = ['default', 'short', 'medium', 'long'] as const;
+export type ExpansionLength = (typeof EXPANSION_LENGTHS)[number];
+
+export const MAX_STYLE_PROMPT_CHARS = 300;
 
 export interface ExpansionPrefs {
   syntax: ExpansionSyntax;

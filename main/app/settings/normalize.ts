@@ -1,15 +1,16 @@
 import { isProviderId } from '#shared/channels';
-import type {
-  ApiConnection,
-  ApiProtocol,
-  AppSettings,
-  ExpansionLength,
-  ExpansionPrefs,
-  ExpansionSyntax,
-  ExportTitleMode,
-  ProviderConfig,
-  RecentWorkspace,
-  SelectionQuickAction,
+import { completeQuickActions } from '#shared/quick-actions';
+import {
+  type ApiConnection,
+  type ApiProtocol,
+  type AppSettings,
+  EXPANSION_LENGTHS,
+  EXPANSION_SYNTAXES,
+  type ExpansionPrefs,
+  type ExportTitleMode,
+  MAX_STYLE_PROMPT_CHARS,
+  type ProviderConfig,
+  type RecentWorkspace,
 } from '#shared/records/settings';
 import { cutText } from '#shared/text/cut';
 import { DEFAULT_THEME, isThemeMode } from '#shared/themes';
@@ -89,8 +90,6 @@ export function storedSchemaVersion({ settingsSchemaVersion: version }: Raw): nu
 
 export const EXPORT_TITLE_MODES: readonly ExportTitleMode[] = ['smart_dedupe', 'filename_strip_h1', 'body_only'];
 const PROTOCOLS: readonly ApiProtocol[] = ['openai', 'anthropic', 'gemini', 'ollama'];
-const SYNTAXES: readonly ExpansionSyntax[] = ['paren', 'double', 'prefixed'];
-const LENGTHS: readonly ExpansionLength[] = ['default', 'short', 'medium', 'long'];
 
 const listOf = (raw: unknown): readonly unknown[] => (Array.isArray(raw) ? raw : []);
 const booleanOnly = (raw: unknown) => (typeof raw === 'boolean' ? raw : undefined);
@@ -165,26 +164,12 @@ function sanitizeApiConnections(raw: readonly unknown[]): ApiConnection[] {
 function sanitizeExpansionPrefs(raw: Raw): ExpansionPrefs {
   const stylePrompt = trimmedText(raw.stylePrompt);
   return withoutUndefined({
-    syntax: SYNTAXES.find((syntax) => syntax === raw.syntax) ?? 'double',
+    syntax: EXPANSION_SYNTAXES.find((syntax) => syntax === raw.syntax) ?? 'double',
     prefix: cutText(trimmedText(raw.prefix) ?? 'AI', 12),
     quickMode: raw.quickMode !== false,
-    defaultLength: LENGTHS.find((length) => length === raw.defaultLength) ?? 'default',
+    defaultLength: EXPANSION_LENGTHS.find((length) => length === raw.defaultLength) ?? 'default',
     autoIncludeMaterials: raw.autoIncludeMaterials !== false,
-    selectionQuickActions: sanitizeQuickActions(raw.selectionQuickActions),
-    stylePrompt: stylePrompt && cutText(stylePrompt, 300),
+    selectionQuickActions: completeQuickActions(listOf(raw.selectionQuickActions).slice(0, 4)),
+    stylePrompt: stylePrompt && cutText(stylePrompt, MAX_STYLE_PROMPT_CHARS),
   });
-}
-
-/** All four or none: the window pages bring four of their own. */
-function sanitizeQuickActions(raw: unknown): SelectionQuickAction[] | undefined {
-  const actions = listOf(raw)
-    .slice(0, 4)
-    .flatMap((item): SelectionQuickAction[] => {
-      if (!isPlainObject(item)) return [];
-      const id = trimmedText(item.id);
-      const label = trimmedText(item.label);
-      const prompt = trimmedText(item.prompt);
-      return id && label && prompt ? [{ id, label, prompt }] : [];
-    });
-  return actions.length === 4 ? actions : undefined;
 }

@@ -1,0 +1,194 @@
+import { create } from 'zustand';
+import { completeQuickActions } from '#shared/quick-actions';
+import { type ExpansionPrefs, MAX_STYLE_PROMPT_CHARS, type SelectionQuickAction } from '#shared/records/settings';
+import { cutText } from '#shared/text/cut';
+import { isSyncPending, syncToAppSettings } from './editor-prefs/app-sync';
+import {
+  type BookContextActions,
+  type BookContextFields,
+  createEditorBookContextActions,
+  INITIAL_BOOK_CONTEXT,
+} from './editor-prefs/book-context';
+import { EDITOR_WIDTH_PRESETS } from './editor-prefs/presets';
+import {
+  clampFontSize,
+  clampLineHeight,
+  clampLineWidth,
+  comfortMetrics,
+  loadStoredPrefs,
+  type PersistedGlobalPrefs,
+  readPrefs,
+  storePrefs,
+} from './editor-prefs/record';
+import {
+  applyComfortCssVars,
+  applyEditorTypographyCssVars,
+  applyFontCssVar,
+  applyWidthCssVars,
+} from './editor-prefs/style';
+
+export {
+  type ActiveEditorHandlers,
+  getActiveEditorHandlers,
+  registerActiveEditorHandlers,
+} from './editor-prefs/active-editor';
+export { registerAppSettingsSyncListener } from './editor-prefs/app-sync';
+export { normalizeBookCacheKey } from './editor-prefs/book-context';
+export * from './editor-prefs/presets';
+export {
+  DEFAULT_SELECTION_QUICK_ACTIONS,
+  type EditorGridLines,
+  type PersistedGlobalPrefs,
+} from './editor-prefs/record';
+
+type Setter<Field extends keyof PersistedGlobalPrefs> = (value: PersistedGlobalPrefs[Field]) => void;
+
+/** Each change is kept for every window and, as far as it concerns expansions, handed to the back end. */
+interface EditorPrefsActions {
+  toggleLivePreview(): void;
+  /** Also sets the font size and line height that belong to it. */
+  setEditorComfort: Setter<'editorComfort'>;
+  /** Also sets the line width that belongs to it. */
+  setEditorWidthPreset: Setter<'editorWidthPreset'>;
+  setEditorFontPreset: Setter<'editorFontPreset'>;
+  setCustomEditorFont: Setter<'customEditorFont'>;
+  setEditorFontSize: Setter<'editorFontSize'>;
+  setEditorLineHeight: Setter<'editorLineHeight'>;
+  /** The nearest width preset follows. */
+  setEditorLineWidthPx: Setter<'editorLineWidthPx'>;
+  setEditorBoldText: Setter<'editorBoldText'>;
+  setEditorParagraphGap: Setter<'editorParagraphGap'>;
+  setEditorGridLines: Setter<'editorGridLines'>;
+  /** Without a prefix the present one stays. */
+  setExpansionSyntax(syntax: PersistedGlobalPrefs['expansionSyntax'], prefix?: string): void;
+  setExpansionQuickMode: Setter<'expansionQuickMode'>;
+  setExpansionDefaultLength: Setter<'expansionDefaultLength'>;
+  setAutoIncludeMaterials: Setter<'autoIncludeMaterials'>;
+  setExpansionStylePrompt: Setter<'expansionStylePrompt'>;
+  updateSelectionQuickAction(id: string, patch: Partial<Pick<SelectionQuickAction, 'label' | 'prompt'>>): void;
+  setLastLostDraft(draft: string | null): void;
+  /** Takes over what the application settings say, unless a change made here is still on its way there. */
+  syncFromAppSettings(prefs: ExpansionPrefs | undefined): void;
+}
+
+export interface EditorPrefsState
+  extends PersistedGlobalPrefs,
+    BookContextFields,
+    EditorPrefsActions,
+    BookContextActions {
+  /** The last expansion that was dropped without being accepted; kept in memory only. */
+  lastLostDraft: string | null;
+}
+
+const APP_PREFS_SYNC_DEBOUNCE_MS = 250;
+
+export const useEditorPrefsStore = create<EditorPrefsState>()((set, get) => {
+  const initial = loadStoredPrefs() ?? readPrefs({ prefsSchemaVersion: 2 });
+  applyComfortCssVars(initial.editorComfort);
+  applyWidthCssVars(initial.editorWidthPreset);
+  applyFontCssVar(initial.editorFontPreset, initial.customEditorFont);
+  applyEditorTypographyCssVars(initial);
+
+  /**
+   * Other windows change the stored record too. So only what changed here is laid over it,
+   * and what they changed is neither lost there nor in the application settings.
+   */
+  function keep(changed: Partial<PersistedGlobalPrefs>): PersistedGlobalPrefs {
+    const stored = loadStoredPrefs() ?? readPrefs({ ...get() });
+    // While one is being retyped it has no text for a moment; the last complete ones are kept until then.
+    const selectionQuickActions = completeQuickActions(changed.selectionQuickActions) ?? stored.selectionQuickActions;
+    const record = readPrefs({ ...stored, ...changed, selectionQuickActions });
+    storePrefs(record);
+    return record;
+  }
+
+  function change(changed: Partial<PersistedGlobalPrefs>, delayMs = 0): void {
+    set(changed);
+    syncToAppSettings(expansionPrefsOf(keep(changed)), delayMs);
+  }
+
+  function changeTypography(changed: Partial<PersistedGlobalPrefs>): void {
+    applyEditorTypographyCssVars({ ...get(), ...changed });
+    change(changed);
+  }
+
+  return {
+    ...initial,
+    ...INITIAL_BOOK_CONTEXT,
+    ...createEditorBookContextActions(set, get),
+    lastLostDraft: null,
+
+    toggleLivePreview: () => change({ livePreview: !get().livePreview }),
+    setEditorComfort(editorComfort) {
+      applyComfortCssVars(editorComfort);
+      changeTypography({ editorComfort, ...comfortMetrics(editorComfort) });
+    },
+    setEditorWidthPreset(editorWidthPreset) {
+      applyWidthCssVars(editorWidthPreset);
+      const { lineWidthPx } = EDITOR_WIDTH_PRESETS[editorWidthPreset] ?? EDITOR_WIDTH_PRESETS.wide;
+      changeTypography({ editorWidthPreset, editorLineWidthPx: lineWidthPx });
+    },
+    setEditorFontPreset(editorFontPreset) {
+      applyFontCssVar(editorFontPreset, get().customEditorFont);
+      change({ editorFontPreset });
+    },
+    setCustomEditorFont(customEditorFont) {
+      applyFontCssVar(get().editorFontPreset, customEditorFont);
+      change({ customEditorFont }, APP_PREFS_SYNC_DEBOUNCE_MS);
+    },
+    setEditorFontSize: (size) => changeTypography({ editorFontSize: clampFontSize(size) }),
+    setEditorLineHeight: (height) => changeTypography({ editorLineHeight: clampLineHeight(height) }),
+    setEditorLineWidthPx(width) {
+      const editorLineWidthPx = clampLineWidth(width);
+      const editorWidthPreset = editorLineWidthPx === 0 ? 'full' : editorLineWidthPx <= 780 ? 'standard' : 'wide';
+      changeTypography({ editorLineWidthPx, editorWidthPreset });
+    },
+    setEditorBoldText: (editorBoldText) => changeTypography({ editorBoldText }),
+    setEditorParagraphGap: (editorParagraphGap) => changeTypography({ editorParagraphGap }),
+    setEditorGridLines: (editorGridLines) => changeTypography({ editorGridLines }),
+
+    setExpansionSyntax: (expansionSyntax, prefix) =>
+      change({ expansionSyntax, ...(prefix !== undefined && { expansionPrefix: prefix.trim() || 'AI' }) }),
+    setExpansionQuickMode: (expansionQuickMode) => change({ expansionQuickMode }),
+    setExpansionDefaultLength: (expansionDefaultLength) => change({ expansionDefaultLength }),
+    setAutoIncludeMaterials: (autoIncludeMaterials) => change({ autoIncludeMaterials }),
+    setExpansionStylePrompt: (text) =>
+      change({ expansionStylePrompt: cutText(text, MAX_STYLE_PROMPT_CHARS) }, APP_PREFS_SYNC_DEBOUNCE_MS),
+    updateSelectionQuickAction(id, patch) {
+      const selectionQuickActions = get().selectionQuickActions.map((action) =>
+        action.id === id ? { ...action, ...patch } : action,
+      );
+      change({ selectionQuickActions }, APP_PREFS_SYNC_DEBOUNCE_MS);
+    },
+
+    setLastLostDraft: (lastLostDraft) => set({ lastLostDraft }),
+
+    syncFromAppSettings(prefs) {
+      if (!prefs || isSyncPending()) return;
+      const stylePrompt = cutText(prefs.stylePrompt?.trim() ?? '', MAX_STYLE_PROMPT_CHARS);
+      const { expansionStylePrompt: typed, selectionQuickActions } = get();
+      const changed = {
+        expansionSyntax: prefs.syntax,
+        expansionPrefix: prefs.prefix,
+        expansionQuickMode: prefs.quickMode,
+        expansionDefaultLength: prefs.defaultLength,
+        autoIncludeMaterials: prefs.autoIncludeMaterials,
+        // Blanks at the end belong to the word that is typed next.
+        expansionStylePrompt: stylePrompt === typed.trim() ? typed : stylePrompt,
+        selectionQuickActions: completeQuickActions(prefs.selectionQuickActions) ?? selectionQuickActions,
+      };
+      set(changed);
+      keep(changed);
+    },
+  };
+});
+
+const expansionPrefsOf = (prefs: PersistedGlobalPrefs): ExpansionPrefs => ({
+  syntax: prefs.expansionSyntax,
+  prefix: prefs.expansionPrefix,
+  quickMode: prefs.expansionQuickMode,
+  defaultLength: prefs.expansionDefaultLength,
+  autoIncludeMaterials: prefs.autoIncludeMaterials,
+  stylePrompt: prefs.expansionStylePrompt,
+  selectionQuickActions: prefs.selectionQuickActions,
+});
