@@ -1,5 +1,6 @@
 export * from './access';
 export * from './book-files';
+export * from './bookshelf';
 export * from './chapter-order';
 export { DraftRecoveryStore } from './drafts';
 export { isPathInsideKnownVault } from './known-vaults';

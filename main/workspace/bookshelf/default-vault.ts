@@ -1,0 +1,120 @@
+import { existsSync, mkdirSync, rmSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import type { DesktopHost } from '#host';
+import { BOOK_CONFIG_DIR, MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import type { AppSettingsStore } from '../../app';
+import { SandboxError } from '../../errors';
+import { detectWorkspaceMode, resolveExistingDir } from '../modes';
+import { isStrictlyInside, realPath, statIfThere } from '../paths';
+import { SAMPLE_BOOK_TITLE, writeSampleBook } from './sample-book';
+
+/** Where a writer's books go who has chosen no place for them. */
+export const DEFAULT_VAULT_FOLDER_NAME = '岫檀铃书库';
+const SAMPLE_VAULT_NAME = 'Quilvane示例书库';
+const MAX_SAMPLE_BOOKS = 100;
+
+export type KnownFolders = Pick<DesktopHost, 'getPath'>;
+
+/** The vault need not exist yet. */
+export function resolveDefaultVaultPath(folders: KnownFolders): string {
+  const home = folders.getPath('home');
+  const parent = [documentsFolder(folders), join(home, 'Documents')].find(
+    (path) => path && statIfThere(path)?.isDirectory(),
+  );
+  return join(parent || home, DEFAULT_VAULT_FOLDER_NAME);
+}
+
+function documentsFolder(folders: KnownFolders): string {
+  try {
+    return folders.getPath('documents').trim();
+  } catch {
+    return ''; // Not every system has one.
+  }
+}
+
+/** Refuses a folder in which a new book would lie inside another. */
+export function assertNotInsideProtectedBookTree(realFolder: string): void {
+  let folder = realFolder;
+  for (let level = 0; level < 64; level++) {
+    if ([MANUSCRIPT_DIR_NAME, BOOK_CONFIG_DIR].includes(basename(folder).toLowerCase())) {
+      throw new SandboxError('FORBIDDEN_BOOK_PARENT', '不能在正文目录或作品内部配置目录中新建作品');
+    }
+    if (detectWorkspaceMode(folder) === 'single-book') {
+      throw new SandboxError('SINGLE_BOOK_MODE', '目标目录位于已有作品内部，无法在单部作品内部嵌套新建作品');
+    }
+    if (dirname(folder) === folder) return;
+    folder = dirname(folder);
+  }
+}
+
+/** Makes the default vault when it is missing and answers its real path. The settings don't change. */
+export function prepareDefaultPrimaryVaultDir(folders: KnownFolders): string {
+  const path = resolveDefaultVaultPath(folders);
+  const found = statIfThere(path);
+  if (found && !found.isDirectory()) throw new SandboxError('NOT_A_DIRECTORY', `默认书库路径不是目录: ${path}`);
+  let existing = path;
+  while (!existsSync(existing)) existing = dirname(existing);
+  assertNotInsideProtectedBookTree(realPath(existing));
+  mkdirSync(path, { recursive: true });
+  const vault = realPath(path);
+  assertNotInsideProtectedBookTree(vault);
+  return vault;
+}
+
+/** From now on the vault is the one whose books the shelf shows. */
+export function commitDefaultPrimaryVaultBinding(settings: AppSettingsStore, realVault: string): void {
+  settings.update({ primaryVaultPath: realVault });
+  settings.recordRecentWorkspace({ path: realVault, name: basename(realVault) || realVault, mode: 'vault' });
+}
+
+/** Puts a sample book into the default vault and answers the vault. A failure leaves no half-made book. */
+export function seedDemoBookInDefaultPrimaryVault(settings: AppSettingsStore, folders: KnownFolders): string {
+  const vault = prepareDefaultPrimaryVaultDir(folders);
+  const claimed = claimSampleBookFolder(vault);
+  try {
+    const bookRoot = realPath(claimed);
+    if (!isStrictlyInside(vault, bookRoot)) throw new SandboxError('PATH_TRAVERSAL', '新建示例作品目录越界');
+    writeSampleBook(bookRoot);
+  } catch (error) {
+    removeHalfMade(claimed);
+    throw error;
+  }
+  commitDefaultPrimaryVaultBinding(settings, vault);
+  return vault;
+}
+
+/** Only a folder that this call has made is ever claimed. */
+function claimSampleBookFolder(vault: string): string {
+  for (let number = 0; number < MAX_SAMPLE_BOOKS; number++) {
+    const path = join(vault, numbered(SAMPLE_BOOK_TITLE, number));
+    try {
+      mkdirSync(path);
+      return path;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+  }
+  throw new SandboxError('BOOK_ALREADY_EXISTS', '默认书库中已有过多同名示例作品，请手动选择目录');
+}
+
+/** Makes a vault of its own with a sample book in it, and answers its real path. */
+export function createDemoVaultWorkspace(parentDir: string, vaultName = SAMPLE_VAULT_NAME): string {
+  const parent = resolveExistingDir(parentDir, '目标父目录');
+  const name = vaultName.trim() || SAMPLE_VAULT_NAME;
+  let number = 0;
+  while (existsSync(join(parent, numbered(name, number)))) number++;
+  const path = join(parent, numbered(name, number));
+  mkdirSync(path);
+  const vault = realPath(path);
+  writeSampleBook(join(vault, SAMPLE_BOOK_TITLE));
+  return vault;
+}
+
+const numbered = (name: string, number: number) => (number === 0 ? name : `${name}_${number}`);
+
+/** Takes back a folder that was made a moment ago; the failure that led here matters more than one of this. */
+export function removeHalfMade(folder: string): void {
+  try {
+    rmSync(folder, { recursive: true, force: true });
+  } catch {}
+}

@@ -1,0 +1,135 @@
+import { lstatSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { dirname, isAbsolute, normalize } from 'node:path';
+import type { BookshelfBook } from '#shared/records/bookshelf';
+import type { AppSettingsStore } from '../../app';
+import { SandboxError } from '../../errors';
+import { followUp } from '../../follow-up';
+import { detectWorkspaceMode } from '../modes';
+import { assertSafePathInput } from '../path-guards';
+import { canonicalizePath, isSameOrInside, realPath, sameCanonicalPath } from '../paths';
+import { collectBookStats, type ShelfSources } from './catalog';
+import { findBook, forgetBook, listBookshelfBookRoots } from './shelf';
+
+export interface DeletionOptions {
+  /** What the writer typed to confirm. */
+  expectedTitle?: string;
+  /** Also refuse a book with words in it when nothing was typed. */
+  requireTitleConfirmation?: boolean;
+  /** Folders of the application that no book may be or contain. */
+  protectedPaths?: readonly string[];
+}
+
+export interface DeletableBook {
+  realBookRoot: string;
+  /** The path as it was given, and which folder it led to. */
+  path: string;
+  identity: string;
+  book: BookshelfBook;
+}
+
+/**
+ * Moves a book to the system's trash and forgets it. Refused unless it is a book
+ * of the shelf, the same folder at the last moment as when it was checked, and confirmed by its title.
+ */
+export async function deleteBook(
+  shelf: ShelfSources,
+  bookRoot: string,
+  moveToTrash: (realPath: string) => Promise<void>,
+  options: DeletionOptions = {},
+): Promise<void> {
+  const { path, realBookRoot, identity } = await validateDeletableBookshelfBook(shelf, bookRoot, options);
+  if (!lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) {
+    throw new SandboxError('SYMLINK_FORBIDDEN', '目标目录在删除前发生变更，已中止操作');
+  }
+  if (realPath(path) !== realBookRoot || identityOf(path) !== identity) {
+    throw new SandboxError('DIR_IDENTITY_CHANGED', '目标目录身份在删除前发生变化，已中止操作');
+  }
+  await moveToTrash(realBookRoot);
+  followUp('forgetting a deleted book', () => forgetBook(shelf.settingsStore, realBookRoot));
+}
+
+/** The numbers of a folder can be too large for a plain number. */
+function identityOf(path: string): string {
+  const { dev, ino } = lstatSync(path, { bigint: true });
+  return `${dev}:${ino}`;
+}
+
+export async function validateDeletableBookshelfBook(
+  { settingsStore, fileFacts }: Pick<ShelfSources, 'settingsStore' | 'fileFacts'>,
+  bookRoot: string,
+  { expectedTitle, requireTitleConfirmation, protectedPaths = [] }: DeletionOptions,
+): Promise<DeletableBook> {
+  assertSafePathInput(bookRoot, '作品目录');
+  if (!isAbsolute(bookRoot)) throw new SandboxError('INVALID_PATH', '作品目录必须是绝对路径');
+  const path = normalize(bookRoot);
+  const found = lstatSync(path, { throwIfNoEntry: false });
+  if (!found) throw new SandboxError('DIR_NOT_FOUND', `作品目录不存在: ${bookRoot}`);
+  if (found.isSymbolicLink()) throw new SandboxError('SYMLINK_FORBIDDEN', '禁止通过符号链接删除作品目录');
+  if (!found.isDirectory()) throw new SandboxError('NOT_A_DIRECTORY', `作品路径不是目录: ${bookRoot}`);
+  const identity = identityOf(path);
+  const realBookRoot = realPath(path);
+
+  const shelf = listBookshelfBookRoots(settingsStore);
+  assertNotProtectedDeleteTarget(realBookRoot, settingsStore, shelf.primaryVaultPath, protectedPaths);
+  const book = findBook(shelf, realBookRoot);
+  if (!book) throw new SandboxError('BOOK_NOT_FOUND', '目标目录未在当前书架中注册，已拒绝删除');
+  if (book.source === 'primary-vault' && !sameCanonicalPath(dirname(realBookRoot), book.workspaceRoot)) {
+    throw new SandboxError('PATH_TRAVERSAL', '目标作品路径超出主书库一级子目录边界');
+  }
+  if (book.source === 'standalone' && detectWorkspaceMode(realBookRoot) !== 'single-book') {
+    throw new SandboxError('FORBIDDEN_BOOK_DELETE', '目标目录不是有效的独立作品目录');
+  }
+
+  const { wordCount } = await collectBookStats(fileFacts, realBookRoot);
+  const mustConfirm = wordCount > 0 && (requireTitleConfirmation || expectedTitle !== undefined);
+  if (mustConfirm && expectedTitle?.trim() !== book.title) {
+    throw new SandboxError(
+      'TITLE_CONFIRMATION_MISMATCH',
+      `作品包含 ${wordCount} 字正文，必须输入完整书名「${book.title}」确认后才能移入回收站`,
+    );
+  }
+  return { realBookRoot, path, identity, book };
+}
+
+export function assertNotProtectedDeleteTarget(
+  realBookRoot: string,
+  { settingsPath }: Pick<AppSettingsStore, 'settingsPath'>,
+  primaryVaultPath: string | null,
+  protectedPaths: readonly string[] = [],
+): void {
+  const refuse = (message: string) => new SandboxError('FORBIDDEN_BOOK_DELETE', message);
+  if (dirname(realBookRoot) === realBookRoot) throw refuse('严禁删除系统根目录');
+  const holds = (path: string) => isSameOrInside(realBookRoot, canonicalizePath(path));
+
+  const kept: [path: string, label: string][] = [
+    [homedir(), '用户主目录'],
+    [tmpdir(), '系统临时根目录'],
+    [dirname(settingsPath), '应用配置数据目录'],
+    [primaryVaultPath ?? '', '主书库根目录'],
+    ...protectedPaths.map((path): [string, string] => [path, '受保护应用目录']),
+  ];
+  for (const [path, label] of kept) {
+    if (path.trim() && holds(path)) throw refuse(`严禁删除${label}或其父目录`);
+  }
+  const isOfSystem = (path: string) => holds(path) || isSameOrInside(canonicalizePath(path), realBookRoot);
+  if (systemFolders().some(isOfSystem)) throw refuse('严禁删除操作系统受保护目录');
+  if (process.platform !== 'win32' && TOP_FOLDERS.includes(realBookRoot)) throw refuse('严禁删除系统顶层目录');
+}
+
+/** Books may lie in these, but none of them is a book. */
+const TOP_FOLDERS = ['/var', '/opt', '/tmp', '/home', '/Users', '/Volumes', '/mnt', '/media'];
+
+function systemFolders(): string[] {
+  const { env } = process;
+  if (process.platform === 'win32') {
+    return [
+      env.SystemRoot || 'C:\\Windows',
+      env.ProgramFiles || 'C:\\Program Files',
+      env['ProgramFiles(x86)'] || 'C:\\Program Files (x86)',
+      env.ProgramData || 'C:\\ProgramData',
+    ];
+  }
+  const names = 'usr etc bin sbin lib lib64 boot dev proc sys System Library Applications';
+  return names.split(' ').map((name) => `/${name}`);
+}

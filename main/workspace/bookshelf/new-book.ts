@@ -1,0 +1,55 @@
+import type { CreateBookshelfBookRequest, CreatedBookshelfBook } from '#shared/records/bookshelf';
+import { resolveExistingDir } from '../modes';
+import { sameCanonicalPath } from '../paths';
+import { makeBookFolder, type SeedStarterBoard, scaffoldBookFolder, validateNewBookTitle } from '../scaffold';
+import type { ShelfSources } from './catalog';
+import {
+  readAndValidateCoverImage,
+  validateCoverPresetId,
+  writeBookCoverPreset,
+  writeValidatedCoverToBook,
+} from './covers';
+import {
+  assertNotInsideProtectedBookTree,
+  commitDefaultPrimaryVaultBinding,
+  prepareDefaultPrimaryVaultDir,
+  removeHalfMade,
+} from './default-vault';
+import { resolvePrimaryVaultPath } from './shelf';
+
+/**
+ * Makes a book and puts it on the shelf. Everything asked for is checked before anything is made, and
+ * a failure afterwards leaves neither a folder nor a trace in the settings.
+ */
+export function createBookshelfBook(
+  { settingsStore, folders }: Pick<ShelfSources, 'settingsStore' | 'folders'>,
+  request: CreateBookshelfBookRequest,
+  seedStarterBoard: SeedStarterBoard,
+): Omit<CreatedBookshelfBook, 'catalog'> {
+  const title = validateNewBookTitle(request.title);
+  const cover = request.coverImagePath?.trim() ? readAndValidateCoverImage(request.coverImagePath) : null;
+  const presetId = request.coverPresetId?.trim() ? validateCoverPresetId(request.coverPresetId) : null;
+
+  const chosenParent = request.parentDir?.trim() && resolveExistingDir(request.parentDir.trim(), '目标存放目录');
+  const primaryVault = resolvePrimaryVaultPath(settingsStore.load());
+  const newVault = chosenParent || primaryVault ? null : prepareDefaultPrimaryVaultDir(folders);
+  const vault = primaryVault ?? newVault;
+  const parent = chosenParent || vault!;
+  assertNotInsideProtectedBookTree(parent);
+
+  const bookRoot = makeBookFolder(parent, title);
+  try {
+    scaffoldBookFolder(bookRoot, title, { includePresetSubfolders: true });
+    seedStarterBoard(bookRoot);
+    if (presetId) writeBookCoverPreset(bookRoot, presetId);
+    if (cover) writeValidatedCoverToBook(bookRoot, cover);
+  } catch (error) {
+    removeHalfMade(bookRoot);
+    throw error;
+  }
+
+  if (newVault) commitDefaultPrimaryVaultBinding(settingsStore, newVault);
+  if (vault && sameCanonicalPath(parent, vault)) return { bookRoot, workspaceRoot: vault, bookId: title };
+  settingsStore.addStandaloneBookPath(bookRoot);
+  return { bookRoot, workspaceRoot: bookRoot, bookId: '.' };
+}

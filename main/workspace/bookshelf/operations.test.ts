@@ -1,0 +1,196 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { BookshelfCatalog } from '#shared/records/bookshelf';
+import { ScriptedHost, type ScriptedWindow } from '../../../host/scripted';
+import { AppSettingsStore } from '../../app';
+import { FileFactsStore } from '../../book';
+import { IpcRegistry } from '../../ipc';
+import { realPath } from '../paths';
+import { createDemoVaultWorkspace, seedDemoBookInDefaultPrimaryVault } from './default-vault';
+import { assertNotProtectedDeleteTarget } from './deletion';
+import { type BookshelfServices, registerBookshelfIpcHandlers } from './operations';
+
+let folder: string;
+let vault: string;
+let trash: string;
+let host: ScriptedHost;
+let window: ScriptedWindow;
+let settingsStore: AppSettingsStore;
+let services: BookshelfServices;
+/** What happened around a deletion, in order. */
+let steps: string[];
+let activeRoot: string | null;
+
+beforeEach(() => {
+  folder = realPath(mkdtempSync(join(tmpdir(), 'shelf-')));
+  vault = join(folder, '文稿/岫檀铃书库');
+  trash = join(folder, 'trash');
+  for (const name of ['文稿', 'home', 'trash', 'data']) mkdirSync(join(folder, name));
+  host = new ScriptedHost();
+  host.paths = { documents: join(folder, '文稿'), home: join(folder, 'home') };
+  host.shell.moveToTrash = async (path) => {
+    steps.push('trash');
+    renameSync(path, join(trash, basename(path)));
+  };
+  window = host.openWindow();
+  settingsStore = new AppSettingsStore(join(folder, 'data/settings.json'));
+  steps = [];
+  activeRoot = null;
+  const step = (name: string) => vi.fn(async () => void steps.push(name));
+  services = {
+    host,
+    settingsStore,
+    fileFacts: new FileFactsStore(),
+    getMainWindow: () => window,
+    getProtectedPaths: () => [join(folder, 'data')],
+    seedStarterBoard: vi.fn(),
+    workspace: {
+      enqueueTransition: (work) => work(),
+      getActiveRoot: () => activeRoot,
+      clearActiveRoot: () => {
+        activeRoot = null;
+      },
+      stopWatcher: step('stop'),
+      startWatcherForActiveRoot: (root) => void steps.push(`watch ${basename(root)}`),
+    },
+    hooks: {
+      onBookCreated: vi.fn(),
+      onBookCreatedBindKbs: vi.fn(async () => {}),
+      beforeDeleteBook: step('before'),
+      afterDeleteBook: step('after'),
+    },
+  };
+  registerBookshelfIpcHandlers(new IpcRegistry(host, services.getMainWindow), services);
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+// biome-ignore lint/suspicious/noExplicitAny: each operation answers its own data.
+async function ask(operation: string, sent?: unknown): Promise<any> {
+  const answer = (await host.request(window, `bookshelf:${operation}`, sent)) as { ok: boolean; data: unknown };
+  return answer.ok ? answer.data : answer;
+}
+const titles = ({ books }: BookshelfCatalog) => books.map(({ title }) => title);
+
+function writeBook(path: string, text = ''): string {
+  mkdirSync(join(path, '正文'), { recursive: true });
+  writeFileSync(join(path, '正文/1.md'), text);
+  return path;
+}
+
+test('the first book brings the default vault with it', async () => {
+  expect(await ask('list')).toEqual({
+    primaryVaultPath: null,
+    primaryVaultName: null,
+    defaultVaultPath: vault,
+    defaultVaultName: '岫檀铃书库',
+    books: [],
+  });
+  const created = await ask('createBook', { title: ' 青萍 ', coverPresetId: 'poster-02', kbMountIds: ['kbm_1'] });
+  const bookRoot = join(vault, '青萍');
+  expect(created).toMatchObject({ bookRoot, workspaceRoot: vault, bookId: '青萍' });
+  expect(services.hooks.onBookCreatedBindKbs).toHaveBeenCalledWith(bookRoot, ['kbm_1'], undefined);
+  writeFileSync(join(bookRoot, '正文/第一卷/第1章 新章节.md'), '# 山雨欲来');
+  const { primaryVaultPath, defaultVaultPath, books } = await ask('list');
+  expect([primaryVaultPath, defaultVaultPath]).toEqual([vault, undefined]);
+  expect(books).toEqual([
+    {
+      id: '青萍',
+      title: '青萍',
+      bookRoot,
+      workspaceRoot: vault,
+      workspaceMode: 'vault',
+      source: 'primary-vault',
+      wordCount: 4,
+      chapterCount: 1,
+      updatedAt: expect.stringMatching(/^\d{4}-.*\.\d{3}Z$/),
+      coverPresetId: 'poster-02',
+      coverColorIndex: expect.any(Number),
+    },
+  ]);
+});
+
+test('a book that cannot be finished leaves nothing behind', async () => {
+  services.seedStarterBoard = vi.fn(() => {
+    throw new Error('磁盘已满');
+  });
+  expect(await ask('createBook', { title: '甲', coverImagePath: '/没有.png' })).toMatchObject({
+    code: 'FILE_NOT_FOUND',
+  });
+  expect(existsSync(vault)).toBe(false);
+  expect(await ask('createBook', { title: '甲' })).toMatchObject({ error: '磁盘已满' });
+  expect(readdirSync(vault)).toEqual([]);
+  expect(existsSync(settingsStore.settingsPath)).toBe(false);
+  writeBook(join(folder, '文稿/乙'));
+  const inside = { title: '丙', parentDir: join(folder, '文稿/乙/正文') };
+  expect(await ask('createBook', inside)).toMatchObject({ code: 'FORBIDDEN_BOOK_PARENT' });
+});
+
+test('the shelf holds the vault and single books, each once, and can give them up', async () => {
+  const alone = writeBook(join(folder, '独行'));
+  writeBook(join(vault, '甲'));
+  host.answers.push(vault, null);
+  expect(titles((await ask('setPrimaryVault')).catalog)).toEqual(['甲']);
+  expect(await ask('setPrimaryVault', '  ')).toMatchObject({ canceled: true });
+  expect(await ask('setPrimaryVault', alone)).toMatchObject({ code: 'SINGLE_BOOK_MODE' });
+  await ask('importLocalBook', join(vault, '甲'));
+  expect(titles((await ask('importLocalBook', alone)).catalog).sort()).toEqual(['独行', '甲']);
+  expect(await ask('setCover', { bookRoot: folder, imagePath: '/x' })).toMatchObject({ code: 'BOOK_NOT_FOUND' });
+  expect(titles(await ask('removeFromShelf', { bookRoot: alone }))).toEqual(['甲']);
+  expect(await ask('removeFromShelf', { bookRoot: alone })).toMatchObject({ code: 'BOOK_NOT_FOUND' });
+  expect(existsSync(alone)).toBe(true);
+});
+
+test('a book with words goes to the trash only when its title is typed', async () => {
+  const book = writeBook(join(vault, 'Ab'), '字');
+  await ask('setPrimaryVault', vault);
+  activeRoot = vault;
+  expect(await ask('deleteBook', { bookRoot: book, expectedTitle: 'ab' })).toMatchObject({
+    code: 'TITLE_CONFIRMATION_MISMATCH',
+    error: '作品包含 1 字正文，必须输入完整书名「Ab」确认后才能移入回收站',
+  });
+  expect(steps).toEqual([]);
+  const { catalog, ...deleted } = await ask('deleteBook', { bookRoot: book, expectedTitle: ' Ab ' });
+  expect([deleted, titles(catalog)]).toEqual([{ deleted: true, trashedPath: book }, []]);
+  expect(steps).toEqual(['stop', 'before', 'trash', `watch ${basename(vault)}`, 'after']);
+});
+
+test('deleting the open book closes it; a deletion that fails leaves it open and watched', async () => {
+  const book = writeBook(join(folder, '独行'));
+  await ask('importLocalBook', book);
+  activeRoot = book;
+  vi.mocked(services.hooks.beforeDeleteBook).mockRejectedValueOnce(new Error('不行'));
+  expect(await ask('deleteBook', { bookRoot: book })).toMatchObject({ error: '不行' });
+  expect([steps, activeRoot]).toEqual([['stop', 'watch 独行'], book]);
+  await ask('deleteBook', { bookRoot: book });
+  expect(steps.slice(2)).toEqual(['stop', 'before', 'trash', 'after']);
+  expect([activeRoot, settingsStore.load().standaloneBookPaths]).toEqual([null, undefined]);
+});
+
+test.runIf(process.platform === 'linux')('folders that are more than a book are never deleted', () => {
+  const inData = join(folder, 'data');
+  for (const [target, message] of [
+    ['/', '严禁删除系统根目录'],
+    [tmpdir(), '严禁删除系统临时根目录或其父目录'],
+    [inData, '严禁删除应用配置数据目录或其父目录'],
+    [vault, '严禁删除主书库根目录或其父目录'],
+    [join(folder, 'home'), '严禁删除受保护应用目录或其父目录'],
+    ['/usr/share', '严禁删除操作系统受保护目录'],
+    ['/mnt', '严禁删除系统顶层目录'],
+  ] as const) {
+    const check = () => assertNotProtectedDeleteTarget(target, settingsStore, vault, [join(folder, 'home/x')]);
+    expect(check, target).toThrow(expect.objectContaining({ code: 'FORBIDDEN_BOOK_DELETE', message }));
+  }
+  assertNotProtectedDeleteTarget(join(vault, '甲'), settingsStore, vault);
+});
+
+test('sample books take the next free name', () => {
+  for (const name of ['青萍风起', '青萍风起_1']) {
+    expect(seedDemoBookInDefaultPrimaryVault(settingsStore, host)).toBe(vault);
+    expect(existsSync(join(vault, name, '人物/林晚.md'))).toBe(true);
+  }
+  expect(settingsStore.load()).toMatchObject({ primaryVaultPath: vault, lastWorkspacePath: vault });
+  const made = [createDemoVaultWorkspace(folder), createDemoVaultWorkspace(folder)];
+  expect(made.map((path) => basename(path))).toEqual(['Quilvane示例书库', 'Quilvane示例书库_1']);
+});

@@ -1,0 +1,141 @@
+import { existsSync } from 'node:fs';
+import type { DesktopHost, HostWindow, PickOptions } from '#host';
+import type { BookshelfFolderChoice } from '#shared/records/bookshelf';
+import { trimmedText } from '#shared/values';
+import { followUp } from '../../follow-up';
+import type { IpcRegistry } from '../../ipc';
+import { isStrictlyInside, sameCanonicalPath } from '../paths';
+import type { SeedStarterBoard } from '../scaffold';
+import { listBookshelfCatalog, type ShelfSources } from './catalog';
+import { clearBookCover, setBookCoverFromFile, setBookCoverPreset } from './covers';
+import { deleteBook, validateDeletableBookshelfBook } from './deletion';
+import { createBookshelfBook } from './new-book';
+import {
+  assertRegisteredBookshelfBook,
+  importLocalBookFolder,
+  removeBookFromBookshelf,
+  setPrimaryVaultFolder,
+} from './shelf';
+
+/** The open workspace, which a deletion may take away. */
+export interface OpenWorkspace {
+  /** Runs the work after every opening, closing and deletion asked for before. */
+  enqueueTransition<T>(work: () => Promise<T>): Promise<T>;
+  getActiveRoot(): string | null;
+  /** From now on no workspace is open. */
+  clearActiveRoot(): void;
+  stopWatcher(): Promise<void>;
+  startWatcherForActiveRoot(realRoot: string): void;
+}
+
+export interface BookshelfServices extends Omit<ShelfSources, 'folders'> {
+  host: Pick<DesktopHost, 'getPath' | 'dialogs' | 'shell'>;
+  getMainWindow(): HostWindow | null;
+  workspace: OpenWorkspace;
+  /** Folders of the application that no book may be or contain. */
+  getProtectedPaths(): string[];
+  seedStarterBoard: SeedStarterBoard;
+  hooks: {
+    onBookCreated(bookRoot: string): void;
+    onBookCreatedBindKbs(bookRoot: string, mountIds?: string[], connectorIds?: string[]): Promise<void>;
+    /** When it fails, the book is not deleted. */
+    beforeDeleteBook(realBookRoot: string): Promise<void>;
+    afterDeleteBook(realBookRoot: string): Promise<void>;
+  };
+}
+
+export function registerBookshelfIpcHandlers(
+  registry: Pick<IpcRegistry, 'register'>,
+  services: BookshelfServices,
+): void {
+  const { host, settingsStore, workspace, hooks } = services;
+  const shelf: ShelfSources = { ...services, folders: host };
+  const catalog = () => listBookshelfCatalog(shelf);
+  const registered = (bookRoot: string) => assertRegisteredBookshelfBook(settingsStore, bookRoot);
+
+  /** Uses the folder that the page named, or asks the writer for one. */
+  const chooseFolder = async (
+    named: string | undefined,
+    title: string,
+    use: (folder: string) => void,
+  ): Promise<BookshelfFolderChoice> => {
+    const folder = trimmedText(named) ?? (await host.dialogs.pickFolder({ title }, services.getMainWindow()));
+    if (folder) use(folder);
+    return { canceled: !folder, catalog: await catalog() };
+  };
+
+  /** Nothing may watch the book's folder while it moves; whatever is open afterwards is watched again. */
+  const withoutWatcher = async <T>(bookRoot: string, work: () => Promise<T>): Promise<T> => {
+    const root = workspace.getActiveRoot();
+    if (!root || !(sameCanonicalPath(root, bookRoot) || isStrictlyInside(root, bookRoot))) return work();
+    await workspace.stopWatcher();
+    try {
+      return await work();
+    } finally {
+      if (existsSync(root)) followUp('watching the workspace again', () => workspace.startWatcherForActiveRoot(root));
+      else workspace.clearActiveRoot();
+    }
+  };
+
+  registry.register({
+    'bookshelf:list': catalog,
+    'bookshelf:setPrimaryVault': (path) =>
+      chooseFolder(path, '选择主书库根目录', (folder) => setPrimaryVaultFolder(settingsStore, folder)),
+    'bookshelf:importLocalBook': (path) =>
+      chooseFolder(path, '选择本地作品或书库文件夹', (folder) => importLocalBookFolder(settingsStore, folder)),
+
+    'bookshelf:createBook': async (request) => {
+      const created = createBookshelfBook(shelf, request, services.seedStarterBoard);
+      hooks.onBookCreated(created.bookRoot);
+      const { kbMountIds, kbConnectorIds } = request;
+      if (kbMountIds?.length || kbConnectorIds?.length) {
+        await hooks.onBookCreatedBindKbs(created.bookRoot, kbMountIds, kbConnectorIds);
+      }
+      return { ...created, catalog: await catalog() };
+    },
+
+    'bookshelf:pickCoverImage': async () => {
+      const [path] = await host.dialogs.pickFiles(COVER_DIALOG, services.getMainWindow());
+      return path ? { canceled: false, path } : { canceled: true };
+    },
+    'bookshelf:setCover': ({ bookRoot, imagePath }) => {
+      setBookCoverFromFile(registered(bookRoot), imagePath);
+      return catalog();
+    },
+    'bookshelf:setCoverPreset': ({ bookRoot, presetId }) => {
+      setBookCoverPreset(registered(bookRoot), presetId);
+      return catalog();
+    },
+    'bookshelf:clearCover': ({ bookRoot }) => {
+      clearBookCover(registered(bookRoot));
+      return catalog();
+    },
+
+    'bookshelf:removeFromShelf': ({ bookRoot }) => {
+      removeBookFromBookshelf(settingsStore, bookRoot);
+      return catalog();
+    },
+    'bookshelf:deleteBook': async ({ bookRoot, expectedTitle }) => {
+      const options = { expectedTitle, requireTitleConfirmation: true, protectedPaths: services.getProtectedPaths() };
+      const { realBookRoot } = await validateDeletableBookshelfBook(shelf, bookRoot, options);
+      return workspace.enqueueTransition(async () => {
+        await withoutWatcher(realBookRoot, async () => {
+          await hooks.beforeDeleteBook(realBookRoot);
+          await deleteBook(shelf, realBookRoot, (path) => host.shell.moveToTrash(path), options);
+        });
+        await hooks.afterDeleteBook(realBookRoot);
+        return { deleted: true, trashedPath: realBookRoot, catalog: await catalog() };
+      });
+    },
+    'bookshelf:revealFolder': ({ bookRoot }) => {
+      const folder = registered(bookRoot);
+      followUp('showing a book in the file manager', () => host.shell.reveal(folder));
+      return { revealed: true };
+    },
+  });
+}
+
+const COVER_DIALOG: PickOptions = {
+  title: '选择作品封面图片',
+  filters: [{ name: '封面图片', extensions: ['png', 'jpg', 'jpeg', 'webp'] }],
+};

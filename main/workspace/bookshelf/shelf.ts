@@ -1,0 +1,116 @@
+import { basename } from 'node:path';
+import type { BookshelfBook } from '#shared/records/bookshelf';
+import type { AppSettings } from '#shared/records/settings';
+import type { AppSettingsStore } from '../../app';
+import { SandboxError } from '../../errors';
+import { detectWorkspaceMode, listWorkspaceBooks, resolveExistingDir } from '../modes';
+import { assertSafePathInput } from '../path-guards';
+import { normalizePathKey, sameCanonicalPath } from '../paths';
+import { commitDefaultPrimaryVaultBinding } from './default-vault';
+
+/**
+ * The shelf keeps nothing of its own: it shows the books of the primary vault and the single books
+ * that the settings remember. What is gone from the disk is left out, not forgotten.
+ */
+export interface ShelfBooks {
+  primaryVaultPath: string | null;
+  primaryVaultName: string | null;
+  books: BookshelfBook[];
+}
+
+/** Which books are on the shelf, without a look inside them. */
+export function listBookshelfBookRoots(settingsStore: AppSettingsStore): ShelfBooks {
+  const settings = settingsStore.load();
+  const vault = resolvePrimaryVaultPath(settings);
+  const books = new Map<string, BookshelfBook>();
+  const add = (book: BookshelfBook) => {
+    const key = normalizePathKey(book.bookRoot);
+    if (!books.has(key)) books.set(key, book);
+  };
+  for (const book of vault ? listWorkspaceBooks(vault).books : []) {
+    add({ ...book, workspaceRoot: vault!, source: 'primary-vault' });
+  }
+  for (const path of [...(settings.standaloneBookPaths ?? []), ...recentPaths(settings, 'single-book')]) {
+    const bookRoot = tryCanonicalizeExistingDir(path);
+    if (!bookRoot || detectWorkspaceMode(bookRoot) !== 'single-book') continue;
+    const place = { title: folderName(bookRoot), bookRoot, workspaceRoot: bookRoot };
+    add({ id: '.', ...place, workspaceMode: 'single-book', source: 'standalone' });
+  }
+  return { primaryVaultPath: vault, primaryVaultName: vault && folderName(vault), books: [...books.values()] };
+}
+
+/** The chosen vault, or else the one opened last; a folder that has become a book is no vault. */
+export function resolvePrimaryVaultPath(settings: AppSettings): string | null {
+  const candidates = [settings.primaryVaultPath, settings.lastWorkspacePath, ...recentPaths(settings, 'vault')];
+  for (const path of candidates) {
+    const vault = tryCanonicalizeExistingDir(path);
+    if (vault && detectWorkspaceMode(vault) === 'vault') return vault;
+  }
+  return null;
+}
+
+const recentPaths = ({ recentWorkspaces }: AppSettings, wanted: string) =>
+  recentWorkspaces.filter(({ mode }) => mode === wanted).map(({ path }) => path);
+
+const folderName = (path: string) => basename(path) || path;
+
+export function tryCanonicalizeExistingDir(path: string | null | undefined): string | null {
+  try {
+    return path?.trim() ? resolveExistingDir(path, '目录') : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Answers the real path of a book on the shelf and refuses every other folder. */
+export function assertRegisteredBookshelfBook(settingsStore: AppSettingsStore, bookRoot: string): string {
+  const realBook = resolveExistingDir(bookRoot, '作品目录');
+  if (findBook(listBookshelfBookRoots(settingsStore), realBook)) return realBook;
+  throw new SandboxError('BOOK_NOT_FOUND', '目标目录未在当前书架中注册');
+}
+
+export const findBook = ({ books }: ShelfBooks, bookRoot: string) =>
+  books.find((book) => sameCanonicalPath(book.bookRoot, bookRoot));
+
+export function setPrimaryVaultFolder(settingsStore: AppSettingsStore, vaultPath: string): void {
+  const vault = resolveExistingDir(vaultPath, '主书库目录');
+  if (detectWorkspaceMode(vault) === 'single-book') {
+    throw new SandboxError(
+      'SINGLE_BOOK_MODE',
+      '所选目录为单部作品目录，请使用「导入本地作品」或选择包含多部作品的总书库目录',
+    );
+  }
+  commitDefaultPrimaryVaultBinding(settingsStore, vault);
+}
+
+/** Puts a book on the shelf. A vault is only remembered as opened: its books show while no other is chosen. */
+export function importLocalBookFolder(settingsStore: AppSettingsStore, folderPath: string): void {
+  const folder = resolveExistingDir(folderPath, '本地作品目录');
+  if (detectWorkspaceMode(folder) === 'single-book') settingsStore.addStandaloneBookPath(folder);
+  else settingsStore.recordRecentWorkspace({ path: folder, name: folderName(folder), mode: 'vault' });
+}
+
+/** Takes a book off the shelf and leaves its files alone. */
+export function removeBookFromBookshelf(settingsStore: AppSettingsStore, bookRoot: string): void {
+  assertSafePathInput(bookRoot, '作品目录');
+  if (!forgetBook(settingsStore, bookRoot)) {
+    throw new SandboxError('BOOK_NOT_FOUND', '目标目录未在书架记录中，无法移除');
+  }
+}
+
+/** Takes every mention of a folder out of the settings; false when there was none. */
+export function forgetBook(settingsStore: AppSettingsStore, bookRoot: string): boolean {
+  const settings = settingsStore.load();
+  const isOther = (path: string) => !sameCanonicalPath(path, bookRoot);
+  const standaloneBookPaths = settings.standaloneBookPaths?.filter(isOther);
+  const recentWorkspaces = settings.recentWorkspaces.filter(({ path }) => isOther(path));
+  const wasLast = settings.lastWorkspacePath !== null && !isOther(settings.lastWorkspacePath);
+  const found =
+    wasLast ||
+    standaloneBookPaths?.length !== settings.standaloneBookPaths?.length ||
+    recentWorkspaces.length !== settings.recentWorkspaces.length;
+  if (!found) return false;
+  const lastWorkspacePath = wasLast ? null : settings.lastWorkspacePath;
+  settingsStore.save({ ...settings, standaloneBookPaths, recentWorkspaces, lastWorkspacePath });
+  return true;
+}
