@@ -1,2 +1,5 @@
+export * from './card-validation';
+export * from './cards';
 export * from './file-facts';
 export * from './prefs';
+export * from './renamed-links';

@@ -75,6 +75,9 @@ export function readBookConfigJson(bookRoot: string, filename: string, label = f
   if (!isStrictlyInside(realPath(bookRoot), realFile)) {
     throw new SandboxError('PATH_TRAVERSAL', `${filename} 路径越界`);
   }
+  if (!statSync(realFile).isFile()) {
+    throw new SandboxError('NOT_A_FILE', `目标路径不是文件: ${BOOK_CONFIG_DIR}/${filename}`);
+  }
   return parseJsonConfigFile(realFile, label);
 }
 
