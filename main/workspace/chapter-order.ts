@@ -5,6 +5,7 @@ import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import type { RenamePair } from '#shared/records/workspace';
 import { isSameOrBelow } from '#shared/renames';
 import { SandboxError } from '../errors';
+import { followUp } from '../follow-up';
 import { resolveExistingDir } from './modes';
 import {
   isPlainName,
@@ -85,12 +86,9 @@ export function normalizeChapterPrefixes(
   renameTogether(realDir, renamed);
   if (renamed.length > 0 || (chapters.length > 0 && !list)) {
     const nextList = replaceNames(list ?? [], new Map(renamed.map(({ from, to }) => [from, to])));
-    try {
-      storeFolderOrder(realBook, dirKey, [...new Set([...nextList, ...numbered])]);
-    } catch (error) {
-      // The numbers alone keep the order; whatever names these files must still follow them.
-      console.error('[Quilvane] storing the order after renumbering failed:', error);
-    }
+    followUp('storing the order after renumbering', () =>
+      storeFolderOrder(realBook, dirKey, [...new Set([...nextList, ...numbered])]),
+    );
   }
   return { dirRelPath: dirKey, renamed };
 }
@@ -131,11 +129,7 @@ function renameTogether(dir: string, pairs: readonly RenamePair[]): void {
     for (const { from, to } of ready) move(from, to);
   } catch (error) {
     for (const { from, to } of done.reverse()) {
-      try {
-        renameSync(join(dir, to), join(dir, from));
-      } catch (undoError) {
-        console.error(`[Quilvane] ${to} could not get its name ${from} back:`, undoError);
-      }
+      followUp(`giving ${to} its name ${from} back`, () => renameSync(join(dir, to), join(dir, from)));
     }
     throw error;
   }

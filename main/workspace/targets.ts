@@ -1,5 +1,6 @@
+import { isUtf8 } from 'node:buffer';
 import { createHash } from 'node:crypto';
-import { existsSync, lstatSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { WorkspaceMode } from '#shared/records/workspace';
 import { SandboxError } from '../errors';
@@ -13,6 +14,16 @@ export const MAX_READ_BYTES = 2 * 1024 * 1024;
 
 /** What a window sends back with its next write, to show which text it knows. */
 export const computeContentHash = (text: string): string => createHash('sha256').update(text, 'utf8').digest('hex');
+
+/**
+ * The text of a document that is about to be written over. One in another encoding is refused: it
+ * was shown with its characters replaced, and to write that back would destroy them.
+ */
+export function readDocumentText(path: string, relPath: string): string {
+  const bytes = readFileSync(path);
+  if (isUtf8(bytes)) return bytes.toString('utf8');
+  throw new SandboxError('INVALID_CONTENT', `文件不是 UTF-8 编码，为保护原文未作改动，请先转换编码: ${relPath}`);
+}
 
 export interface WorkspaceTarget {
   realRoot: string;
