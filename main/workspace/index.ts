@@ -10,6 +10,7 @@ export * from './path-guards';
 export * from './paths';
 export * from './rel-paths';
 export * from './scaffold';
+export { searchWorkspaceFiles } from './search';
 export { registerSessionIpcHandlers } from './session-operations';
 export { WorkspaceSessionStore } from './sessions';
 export { createWorkspaceSyncHooks, type SyncHooksDeps, type WorkspaceSyncHooks } from './sync-hooks';

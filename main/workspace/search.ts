@@ -1,0 +1,116 @@
+import { readFileSync, statSync } from 'node:fs';
+import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { compareNames } from '#shared/name-order';
+import type { SearchCategory, WorkspaceSearchMatch } from '#shared/records/workspace';
+import { splitsCharacter } from '#shared/text/cut';
+import { takeTurns } from '../turns';
+import { readVisibleEntries } from './entries';
+import { listWorkspaceBooks } from './modes';
+import { MAX_READ_BYTES } from './targets';
+
+const MAX_SEARCH_MATCHES = 300;
+const MAX_LINE_PREVIEW_CHARS = 240;
+const LORE_FOLDER_NAMES = ['人物', '人设', '角色', '设定', '世界观', '资料'];
+
+/**
+ * Finds a text in the Markdown files of the workspace, or of the book with the given id or title,
+ * whatever the letter case: the first place in each line, and no more than 300 in all.
+ */
+export async function searchWorkspaceFiles(
+  workspaceRoot: string,
+  query: string,
+  bookId?: string,
+): Promise<WorkspaceSearchMatch[]> {
+  const needle = query.trim().toLowerCase();
+  const matches: WorkspaceSearchMatch[] = [];
+  if (!needle) return matches;
+  const { mode, books } = listWorkspaceBooks(workspaceRoot);
+  const turn = takeTurns();
+  const isFull = () => matches.length >= MAX_SEARCH_MATCHES;
+
+  for (const { id, title, bookRoot } of books) {
+    if (bookId && bookId !== id && bookId !== title) continue;
+    // A link inside the book may lead round in a circle.
+    const walked = new Set<string>();
+    const walk = async (dir: string, relDir: string): Promise<void> => {
+      if (isFull() || walked.has(dir)) return;
+      walked.add(dir);
+      const entries = readVisibleEntries(dir, bookRoot).sort((a, b) => compareNames(a.name, b.name));
+      for (const { name, isDir, path } of entries) {
+        if (isFull()) return;
+        await turn();
+        if (isDir) await walk(path, `${relDir}${name}/`);
+        else if (/\.md$/i.test(name)) {
+          const relPath = relDir + name;
+          const file = {
+            relPath: mode === 'vault' ? `${id}/${relPath}` : relPath,
+            bookId: id,
+            category: classifySearchCategory(relPath),
+          };
+          for (const line of findLines(path, needle)) {
+            matches.push({ ...file, ...line });
+            if (isFull()) return;
+          }
+        }
+      }
+    };
+    await walk(bookRoot, '');
+  }
+  return matches;
+}
+
+/** By the first folder of the path inside the book. */
+function classifySearchCategory(bookRelPath: string): SearchCategory {
+  const folder = bookRelPath.slice(0, Math.max(0, bookRelPath.indexOf('/')));
+  if (folder === MANUSCRIPT_DIR_NAME) return 'manuscript';
+  if (folder === '大纲') return 'outline';
+  return LORE_FOLDER_NAMES.includes(folder) ? 'lore' : 'other';
+}
+
+type LineMatch = ReturnType<typeof clipMatchedLine> & { lineNumber: number };
+
+function* findLines(path: string, needle: string): Generator<LineMatch> {
+  const status = statSync(path, { throwIfNoEntry: false });
+  if (!status || status.size > MAX_READ_BYTES) return;
+  const text = readFileSync(path, 'utf8');
+  // Few files hold the text: only those are taken apart.
+  if (!text.toLowerCase().includes(needle)) return;
+  for (const [index, line] of text.split(/\r\n?|\n/).entries()) {
+    const found = findInLine(line, needle);
+    if (found) yield { lineNumber: index + 1, ...clipMatchedLine(line, found.start, found.end) };
+  }
+}
+
+function findInLine(line: string, needle: string): { start: number; end: number } | null {
+  const lowered = line.toLowerCase();
+  const at = lowered.indexOf(needle);
+  if (at < 0) return null;
+  const [start, end] = [at, at + needle.length];
+  if (lowered.length === line.length) return { start, end };
+  return { start: offsetBeforeLowering(line, start), end: offsetBeforeLowering(line, end) };
+}
+
+/** "İ" is the one letter that grows when it is lowered, to two units. */
+function offsetBeforeLowering(line: string, lowered: number): number {
+  let offset = 0;
+  for (let at = 0; at < lowered; offset++) at += line[offset] === 'İ' ? 2 : 1;
+  return offset;
+}
+
+/** Keeps of a long line what stands around the match, and says where the match then is. */
+export function clipMatchedLine(line: string, matchStart: number, matchEnd: number) {
+  if (line.length <= MAX_LINE_PREVIEW_CHARS) return { lineText: line, matchStart, matchEnd };
+  const lead = Math.max(20, Math.floor((MAX_LINE_PREVIEW_CHARS - (matchEnd - matchStart)) / 2));
+  let start = Math.max(0, matchStart - lead);
+  let end = Math.min(line.length, start + MAX_LINE_PREVIEW_CHARS);
+  if (splitsCharacter(line, start)) start++;
+  if (splitsCharacter(line, end)) end--;
+  const before = start > 0 ? '…' : '';
+  const after = end < line.length ? '…' : '';
+  const shift = before.length - start;
+  return {
+    lineText: before + line.slice(start, end) + after,
+    matchStart: matchStart + shift,
+    matchEnd: matchEnd + shift,
+  };
+}
