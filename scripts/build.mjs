@@ -13,7 +13,7 @@ const external = (id) =>
 export async function buildBackEnd() {
   const { rolldown } = await import('rolldown');
   const workers = filesIn(join(root, 'main')).filter((file) => file.endsWith('.worker.ts'));
-  const input = { main: join(root, 'main/main.ts') };
+  const input = { main: join(root, 'main/main.ts'), 'find-browser': join(root, 'host/browser/find.ts') };
   for (const file of workers) input[basename(file, '.ts')] = file;
   const bundle = await rolldown({ input, platform: 'node', external, cwd: root });
   await bundle.write({ dir: join(root, 'dist/main'), format: 'esm', sourcemap: true, cleanDir: true });

@@ -1,4 +1,5 @@
 // npm test: every check, then the journeys through real windows.
+import { installBrowserWhenMissing } from './browser.mjs';
 import { buildWhenStale } from './build.mjs';
 import { installWhenMissing, run } from './setup.mjs';
 
@@ -6,6 +7,8 @@ try {
   await installWhenMissing();
   await buildWhenStale();
   await run('node', ['scripts/check.mjs']);
+  await installBrowserWhenMissing();
+  await run('node', ['node_modules/vitest/vitest.mjs', 'run', '--config', 'tests/journeys/vitest.config.ts']);
 } catch (error) {
   console.error(error.message);
   process.exitCode = 1;

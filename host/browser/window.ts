@@ -3,6 +3,7 @@ import type { HostWindow, WindowNotices, WindowOptions } from '../index';
 import { Notices } from '../notices';
 import { serveAssets } from './assets';
 import type { BlankPage, OpenedPage } from './browser';
+import { watchHeartbeat } from './heartbeat';
 import { type BridgeScripts, PageLink, type PageSender } from './page-link';
 import type { Session } from './pipe';
 
@@ -26,6 +27,7 @@ interface Bounds {
   windowState: FrameState;
 }
 
+const CRASH_LOOP_MS = 10_000;
 /** Window managers need a moment; reading before it would find the old state. */
 const FRAME_SETTLES_MS = 100;
 
@@ -47,6 +49,8 @@ export class BrowserWindow implements HostWindow {
   #title: string;
   #route: string | undefined;
   #isReady = false;
+  #lastCrash = 0;
+  #lastSilence = 0;
   /** The next unload is the host's own doing. */
   #mayUnload = false;
   #page: Promise<OpenedPage>;
@@ -144,7 +148,11 @@ export class BrowserWindow implements HostWindow {
       if (!withBrowser) this.#gone();
     });
     session.on('Inspector.targetCrashed', () => this.#crashed());
-    session.on('Page.domContentEventFired', () => this.#applyTitle());
+    watchHeartbeat(session, (silence) => this.#hangs(silence));
+    session.on('Page.domContentEventFired', () => {
+      this.hasCrashed = false;
+      void this.#applyTitle();
+    });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') this.#unloadAsked(session);
     });
@@ -158,7 +166,6 @@ export class BrowserWindow implements HostWindow {
       pageFolder && serveAssets(session, pageFolder),
       session.send('Runtime.runIfWaitingForDebugger'),
     ]);
-    this.hasCrashed = false;
     return page;
   }
 
@@ -180,9 +187,19 @@ export class BrowserWindow implements HostWindow {
     this.around.closed(this);
   }
 
+  /** Its page comes back by itself; one that crashes again at once is left to the person. */
   #crashed(): void {
+    const isFirst = Date.now() - this.#lastCrash > CRASH_LOOP_MS;
+    this.#lastCrash = Date.now();
     this.hasCrashed = true;
     this.#notices.emit('page-gone');
+    if (isFirst) void this.#send('Page.reload');
+  }
+
+  #hangs(silence: number): void {
+    if (silence < this.#lastSilence) this.#lastSilence = 0;
+    if (this.#lastSilence === 0) this.#notices.emit('unresponsive');
+    this.#lastSilence = silence;
   }
 
   /** The person closes the window, or the host itself leads the page elsewhere. */

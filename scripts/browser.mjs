@@ -1,0 +1,22 @@
+// The browser that shows the windows: one is there, or it is installed where a single command does it.
+import { readFileSync } from 'node:fs';
+import { run, stop } from './setup.mjs';
+
+/** After a build, whose back end knows where browsers are. */
+export async function installBrowserWhenMissing() {
+  const { findBrowser, NO_BROWSER } = await import('../dist/main/find-browser.js');
+  if (findBrowser()) return;
+  if (process.env.QUILVANE_BROWSER || !isDebianAsRoot()) stop(NO_BROWSER);
+  const quietly = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
+  await run('apt-get', ['update'], quietly);
+  await run('apt-get', ['install', '--yes', 'chromium'], quietly);
+}
+
+function isDebianAsRoot() {
+  if (process.getuid?.() !== 0) return false;
+  try {
+    return /^ID=debian$/m.test(readFileSync('/etc/os-release', 'utf8'));
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,131 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import type {} from '../../renderer/state/bridge';
+
+/** What the person answers to one of the system's dialogs: the button's index, or the chosen path. */
+export type DialogAnswer = { button: number } | { path: string | null };
+
+export interface ProgramOptions {
+  /** In the order in which the program will ask; a further dialog counts as dismissed. */
+  dialogs?: DialogAnswer[];
+  /** Of an earlier program, to start again on the same data. */
+  home?: string;
+  env?: Record<string, string>;
+}
+
+const MAIN = resolve(import.meta.dirname, '../../dist/main/main.js');
+
+/** The built program with data of its own, led by the journeys as a person would lead it. */
+export class Program {
+  readonly userData: string;
+  readonly documents: string;
+  output = '';
+  #browser: Browser | null = null;
+
+  private constructor(
+    /** Holds everything that this program writes. */
+    readonly home: string,
+    readonly process: ChildProcess,
+  ) {
+    this.userData = join(home, 'config', 'Quilvane');
+    this.documents = join(home, 'documents');
+    for (const stream of [process.stdout, process.stderr]) stream?.on('data', (text) => (this.output += text));
+  }
+
+  static async start(options: ProgramOptions = {}): Promise<Program> {
+    const home = options.home ?? mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
+    mkdirSync(join(home, 'documents'), { recursive: true });
+    writeFileSync(join(home, 'dialogs.json'), JSON.stringify(options.dialogs ?? []));
+    const portFile = join(home, 'config/Quilvane/browser/DevToolsActivePort');
+    rmSync(portFile, { force: true });
+
+    const child = spawn(process.execPath, [MAIN], {
+      env: {
+        ...process.env,
+        QUILVANE_USER_DATA: join(home, 'config', 'Quilvane'),
+        QUILVANE_DEBUG_PORT: '0',
+        QUILVANE_DIALOGS: join(home, 'dialogs.json'),
+        XDG_CONFIG_HOME: join(home, 'config'),
+        XDG_DOCUMENTS_DIR: join(home, 'documents'),
+        ...options.env,
+      },
+    });
+    const program = new Program(home, child);
+    const port = await program.until(
+      'the browser',
+      () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0],
+    );
+    program.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    return program;
+  }
+
+  /** The page of the main window. */
+  mainPage(): Promise<Page> {
+    return this.#page('the main window', (fragment) => !fragment.startsWith('popout'));
+  }
+
+  /** The page of the pop-out whose route begins like this, such as "popout?file=". */
+  popout(route: string): Promise<Page> {
+    return this.#page(route, (fragment) => fragment.startsWith(route));
+  }
+
+  /** The questions that the system's dialogs asked so far. */
+  get asked(): Record<string, unknown>[] {
+    const file = join(this.home, 'dialogs.json.asked');
+    if (!existsSync(file)) return [];
+    return readFileSync(file, 'utf8')
+      .trim()
+      .split('\n')
+      .map((line) => JSON.parse(line));
+  }
+
+  /** Waits until there is something, and fails with what the program printed when it ends or takes too long. */
+  async until<T>(what: string, find: () => T | Promise<T>): Promise<NonNullable<T>> {
+    const deadline = Date.now() + 20_000;
+    for (;;) {
+      const found = await find();
+      if (found) return found as NonNullable<T>;
+      if (this.process.exitCode !== null || Date.now() > deadline) throw new Error(`no ${what}\n${this.output}`);
+      await new Promise((again) => setTimeout(again, 20));
+    }
+  }
+
+  /** The code with which the program ends by itself. */
+  async exitCode(): Promise<number | null> {
+    if (this.process.exitCode === null && this.process.signalCode === null) await once(this.process, 'exit');
+    return this.process.exitCode;
+  }
+
+  /** Ends the program as a power cut would, and keeps its data for another start. */
+  async kill(): Promise<void> {
+    await this.#browser?.close();
+    this.process.kill('SIGKILL');
+    await this.exitCode();
+  }
+
+  async stop(): Promise<void> {
+    await this.kill();
+    // The browser ends a moment after the program, and writes until then.
+    for (let attempts = 100; attempts > 0; attempts -= 1) {
+      try {
+        rmSync(this.home, { recursive: true, force: true });
+        return;
+      } catch {
+        await new Promise((again) => setTimeout(again, 50));
+      }
+    }
+  }
+
+  async #page(what: string, fits: (fragment: string) => boolean): Promise<Page> {
+    const page = await this.until(what, () => {
+      const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? [];
+      return pages.find((page) => page.url().startsWith('https:') && fits(new URL(page.url()).hash.slice(1)));
+    });
+    await page.waitForFunction(() => 'novelApi' in window);
+    return page;
+  }
+}
