@@ -1,0 +1,133 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { ScriptedHost, type ScriptedWindow } from '../../host/scripted';
+import { MainWindowManager } from '../app/windows';
+import { IpcRegistry } from '../ipc';
+import { assertExpectedRoot, resolveAuthorizedFileAccess } from './access';
+import { registerFileCrudIpcHandlers } from './file-operations';
+import { realPath } from './paths';
+import { computeContentHash } from './targets';
+import { buildScopedWorkspaceSnapshot, buildWorkspaceSnapshot } from './tree';
+
+let vault: string;
+let host: ScriptedHost;
+let main: ScriptedWindow;
+let popout: ScriptedWindow;
+let told: unknown[][];
+const tell =
+  (name: string) =>
+  (...args: unknown[]) =>
+    void told.push([name, ...args]);
+const ask = (window: ScriptedWindow, channel: string, sent: unknown) =>
+  host.request(window, channel, sent) as Promise<{ ok: boolean; data: Record<string, unknown> }>;
+const refused = (code: string) => expect.objectContaining({ ok: false, code });
+
+beforeEach(() => {
+  vault = realPath(mkdtempSync(join(tmpdir(), 'operations-')));
+  for (const book of ['甲', '乙']) {
+    mkdirSync(join(vault, book, '正文'), { recursive: true });
+    writeFileSync(join(vault, book, '正文/a.md'), '一');
+  }
+  told = [];
+  host = new ScriptedHost();
+  const windows = new MainWindowManager({ host, getActiveWorkspaceRoot: () => vault, onAllApprovedForQuit: () => {} });
+  registerFileCrudIpcHandlers(new IpcRegistry(host, () => windows.mainWindow), {
+    runtime: {
+      assertExpectedActiveRoot: (expected) => {
+        assertExpectedRoot(expected, vault, '工作区已切换，操作已取消');
+        return vault;
+      },
+      resolveFileRequestAccess: (pageId, relPath, mode, requestedWorkspaceRoot) =>
+        resolveAuthorizedFileAccess({
+          relPath,
+          mode,
+          requestedWorkspaceRoot,
+          isMainWindow: windows.isMainWindowSender(pageId),
+          binding: windows.getPopoutBinding(pageId),
+          requireActiveRoot: () => vault,
+        }),
+      buildSnapshotForSender: (pageId, root) => {
+        const binding = windows.getPopoutBinding(pageId);
+        return binding ? buildScopedWorkspaceSnapshot(root, binding.bookRoot) : buildWorkspaceSnapshot(root);
+      },
+      broadcastWorkspaceChanged: tell('changed'),
+      selfWriteTracker: { record: tell('own write') },
+    },
+    windowManager: windows,
+    hooks: {
+      onEntryRenamed: tell('renamed'),
+      onEntriesBatchRenamed: (root, pairs) => {
+        tell('batch')(root, pairs);
+        windows.remapPopoutFileBindings(root, pairs);
+      },
+      onBookCreated: tell('created'),
+      beforeDeleteBook: async (book) => tell('before delete')(book, existsSync(book)),
+      afterDeleteBook: async (book) => tell('after delete')(book, existsSync(book)),
+    },
+  });
+  windows.createMainWindow('dark');
+  windows.openPopoutWindow(vault, '甲/正文/a.md', '一');
+  [main, popout] = host.opened as [ScriptedWindow, ScriptedWindow];
+});
+afterEach(() => rmSync(vault, { recursive: true }));
+
+test('a save is told to the other windows and known as the application’s own', async () => {
+  const relPath = '甲/正文/a.md';
+  const answer = await ask(popout, 'file:write', {
+    relPath: '甲\\正文\\a.md',
+    content: '二',
+    expectedHash: computeContentHash('一'),
+  });
+  expect(answer).toMatchObject({ ok: true, data: { relPath, contentHash: computeContentHash('二') } });
+  expect(told).toEqual([
+    ['own write', vault, relPath, computeContentHash('二')],
+    ['changed', [{ type: 'change', relPath, workspaceRoot: vault }], popout.pageId],
+  ]);
+  told = [];
+  expect(await ask(main, 'file:write', { relPath, content: '三', expectedHash: '' })).toEqual(refused('CONFLICT'));
+  expect(told).toEqual([]);
+  expect(await ask(main, 'file:read', relPath)).toMatchObject({ data: { content: '二' } });
+  expect(await ask(main, 'file:read', { relPath, workspaceRoot: join(vault, '甲') })).toEqual(
+    refused('STALE_WORKSPACE'),
+  );
+});
+
+test('a document’s window goes on with its document after renaming it', async () => {
+  const request = { relPath: '甲/正文/a.md', newName: 'b.md' };
+  expect(await ask(popout, 'file:rename', request)).toMatchObject({
+    data: { newRelPath: '甲/正文/b.md', snapshot: { books: [{ id: '甲' }] } },
+  });
+  expect(await ask(popout, 'file:read', '甲/正文/b.md')).toMatchObject({ data: { content: '一' } });
+  expect(await ask(popout, 'file:read', '乙/正文/a.md')).toEqual(refused('FORBIDDEN_PATH'));
+
+  told = [];
+  await ask(main, 'file:rename', { relPath: '甲/正文/b.md', newName: 'b.md' });
+  expect(told).toEqual([['renamed', vault, '甲/正文/b.md', '甲/正文/b.md']]);
+});
+
+test('only the main window makes and deletes, and a whole book goes with all that belongs to it', async () => {
+  for (const channel of ['file:create', 'file:createFolder', 'file:delete']) {
+    expect(await ask(popout, channel, { relPath: '甲/正文/a.md' })).toEqual(refused('FORBIDDEN_WINDOW'));
+  }
+  await ask(main, 'file:create', { relPath: '甲/正文/c.md', content: '三' });
+  expect(readFileSync(join(vault, '甲/正文/c.md'), 'utf8')).toBe('三');
+  expect(await ask(main, 'file:createFolder', '丙')).toMatchObject({ data: { relPath: '丙', scaffolded: true } });
+  await ask(main, 'file:delete', '甲/正文/c.md');
+  const { data } = await ask(main, 'file:delete', '乙');
+  expect(data).toMatchObject({ relPath: '乙', snapshot: { books: [{ id: '丙' }, { id: '甲' }] } });
+  expect(told).toEqual([
+    ['created', join(vault, '丙')],
+    ['before delete', join(vault, '乙'), true],
+    ['after delete', join(vault, '乙'), false],
+  ]);
+});
+
+test('a document opens in a window of its own, named after it', async () => {
+  writeFileSync(join(vault, '甲/图.canvas'), '');
+  const { data } = await ask(popout, 'window:openPopout', { relPath: '甲/图.canvas', title: ' ' });
+  expect(host.opened.at(-1)).toMatchObject({ id: data.windowId, title: expect.stringMatching(/^图 - /) });
+  expect(await ask(popout, 'window:openPopout', { relPath: '乙/正文/a.md' })).toEqual(refused('FORBIDDEN_BOOK_SCOPE'));
+  expect(await ask(main, 'window:openPopout', { relPath: '甲/a.txt' })).toEqual(refused('INVALID_EXTENSION'));
+});

@@ -1,0 +1,114 @@
+import { join } from 'node:path';
+import { stripDocExtension } from '#shared/document-file';
+import type { PathRequest } from '#shared/operation';
+import type { WorkspaceChangeEvent, WorkspaceSnapshot } from '#shared/records/workspace';
+import type { MainWindowManager } from '../app';
+import type { IpcRegistry } from '../ipc';
+import type { FileAccess, FileAccessMode } from './access';
+import { listWorkspaceBooks } from './modes';
+import { normalizeWorkspaceRelPath } from './rel-paths';
+import type { WorkspaceSyncHooks } from './sync-hooks';
+import { buildWorkspaceSnapshot } from './tree';
+import {
+  createWorkspaceFile,
+  createWorkspaceFolder,
+  deleteWorkspaceEntry,
+  readWorkspaceFile,
+  renameWorkspaceEntry,
+  writeWorkspaceFile,
+} from './workspace-files';
+
+/** What the owner of the open workspace does for the file operations. */
+export interface FileOperationsRuntime {
+  /** The main window's workspace; refuses a page that believes another one open. */
+  assertExpectedActiveRoot(expectedWorkspaceRoot?: string): string;
+  resolveFileRequestAccess(pageId: number, relPath: string, mode: FileAccessMode, requestedRoot?: string): FileAccess;
+  buildSnapshotForSender(pageId: number, workspaceRoot: string): Promise<WorkspaceSnapshot>;
+  broadcastWorkspaceChanged(events: WorkspaceChangeEvent[], excludedPageId?: number): void;
+  /** Keeps the watcher from reporting this write as somebody else's. */
+  readonly selfWriteTracker: { record(workspaceRoot: string, relPath: string, contentHash: string): void };
+}
+
+/**
+ * Answers the bridge's documents and folders. A save is told to the other windows at once; the watcher
+ * tells them the rest, and the hooks let everything follow that names what was renamed or is a book.
+ */
+export function registerFileCrudIpcHandlers(
+  ipc: IpcRegistry,
+  deps: {
+    runtime: FileOperationsRuntime;
+    windowManager: Pick<MainWindowManager, 'openPopoutWindow'>;
+    hooks: Omit<WorkspaceSyncHooks, 'onWorkspaceClosed' | 'onChaptersNormalized' | 'onBookCreatedBindKbs'>;
+  },
+): void {
+  const { runtime, windowManager, hooks } = deps;
+
+  ipc.register({
+    'file:read': (request, { pageId }) => {
+      const { relPath, workspaceRoot } = readRequest(request);
+      const access = runtime.resolveFileRequestAccess(pageId, relPath, 'read', workspaceRoot);
+      return readWorkspaceFile(access.workspaceRoot, relPath, access);
+    },
+
+    'file:write': ({ relPath, content, expectedHash, workspaceRoot }, { pageId }) => {
+      const access = runtime.resolveFileRequestAccess(pageId, relPath, 'write', workspaceRoot);
+      const { restrictToDir, workspaceRoot: root } = access;
+      const written = writeWorkspaceFile(root, relPath, content, { expectedHash, restrictToDir });
+      runtime.selfWriteTracker.record(root, written.relPath, written.contentHash);
+      runtime.broadcastWorkspaceChanged([{ type: 'change', relPath: written.relPath, workspaceRoot: root }], pageId);
+      return written;
+    },
+
+    'file:create': async ({ relPath, content, workspaceRoot }) => {
+      const root = runtime.assertExpectedActiveRoot(workspaceRoot);
+      return { ...createWorkspaceFile(root, relPath, content), snapshot: await buildWorkspaceSnapshot(root) };
+    },
+
+    'file:createFolder': async (request) => {
+      const { relPath, workspaceRoot } = readRequest(request);
+      const root = runtime.assertExpectedActiveRoot(workspaceRoot);
+      const created = createWorkspaceFolder(root, relPath);
+      if (created.scaffolded) hooks.onBookCreated(join(root, created.relPath));
+      return { ...created, snapshot: await buildWorkspaceSnapshot(root) };
+    },
+
+    'file:rename': async ({ relPath, newName, workspaceRoot }, { pageId }) => {
+      const access = runtime.resolveFileRequestAccess(pageId, relPath, 'rename', workspaceRoot);
+      const renamed = renameWorkspaceEntry(access.workspaceRoot, relPath, newName, access);
+      const { oldRelPath: from, newRelPath: to } = renamed;
+      hooks.onEntryRenamed(access.workspaceRoot, from, to);
+      if (from !== to) hooks.onEntriesBatchRenamed(access.workspaceRoot, [{ from, to }]);
+      return { ...renamed, snapshot: await runtime.buildSnapshotForSender(pageId, access.workspaceRoot) };
+    },
+
+    'file:delete': async (request) => {
+      const { relPath, workspaceRoot } = readRequest(request);
+      const root = runtime.assertExpectedActiveRoot(workspaceRoot);
+      const book = findVaultBook(root, relPath);
+      if (book) await hooks.beforeDeleteBook(book);
+      const deleted = deleteWorkspaceEntry(root, relPath);
+      if (book) await hooks.afterDeleteBook(book);
+      return { ...deleted, snapshot: await buildWorkspaceSnapshot(root) };
+    },
+
+    'window:openPopout': ({ relPath, workspaceRoot, title }, { pageId }) => {
+      const access = runtime.resolveFileRequestAccess(pageId, relPath, 'open-popout', workspaceRoot);
+      const file = readWorkspaceFile(access.workspaceRoot, relPath, access);
+      const shownTitle = title?.trim() || stripDocExtension(file.name);
+      const { restrictToDir } = access;
+      return {
+        windowId: windowManager.openPopoutWindow(access.workspaceRoot, file.relPath, shownTitle, restrictToDir),
+      };
+    },
+  });
+}
+
+const readRequest = (request: PathRequest): { relPath: string; workspaceRoot?: string } =>
+  typeof request === 'string' ? { relPath: request } : request;
+
+/** The real path of the book that a whole folder of a vault is; none for anything else. */
+function findVaultBook(workspaceRoot: string, relPath: string): string | undefined {
+  const id = normalizeWorkspaceRelPath(relPath);
+  const { mode, books } = listWorkspaceBooks(workspaceRoot);
+  return mode === 'vault' ? books.find((book) => book.id === id)?.bookRoot : undefined;
+}
