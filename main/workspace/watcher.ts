@@ -1,7 +1,6 @@
 import type { Worker } from 'node:worker_threads';
 import type { WorkspaceChangeEvent } from '#shared/records/workspace';
 import { startWorker } from '../worker';
-import { realPath } from './paths';
 
 export type FileEvent = Pick<WorkspaceChangeEvent, 'type' | 'relPath'>;
 
@@ -10,21 +9,19 @@ export type FileEvent = Pick<WorkspaceChangeEvent, 'type' | 'relPath'>;
  * moment. It runs in a worker: to look over a large vault would hold up the back end.
  */
 export class WorkspaceFileWatcher {
-  readonly rootReal: string;
   #worker: Worker | null = null;
   #isClosed = false;
 
+  /** The root is a real path. */
   constructor(
-    workspaceRoot: string,
+    private readonly root: string,
     private readonly onEvents: (events: FileEvent[]) => void,
-  ) {
-    this.rootReal = realPath(workspaceRoot);
-  }
+  ) {}
 
   /** Settles when everything that happens from then on is reported. */
   start(): Promise<void> {
     if (this.#worker || this.#isClosed) return Promise.resolve();
-    const worker = startWorker('watch', { root: this.rootReal });
+    const worker = startWorker('watch', { root: this.root });
     this.#worker = worker;
     worker.unref();
     return new Promise((resolve) => {

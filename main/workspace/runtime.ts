@@ -1,0 +1,186 @@
+import { existsSync } from 'node:fs';
+import type { RenamePair, WorkspaceChangeEvent, WorkspaceSnapshot } from '#shared/records/workspace';
+import type { AppSettingsStore, MainWindowManager } from '../app';
+import { SandboxError } from '../errors';
+import {
+  assertExpectedRoot,
+  assertStoredDirUnredirected,
+  type FileAccess,
+  type FileAccessMode,
+  resolveAuthorizedFileAccess,
+} from './access';
+import { selectEventsForWindow } from './change-events';
+import { isPathInsideKnownVault } from './known-vaults';
+import { resolveExistingDir } from './modes';
+import { canonicalizePath, isSameOrInside, samePathString } from './paths';
+import { WorkspaceSelfWriteTracker } from './self-writes';
+import { buildScopedWorkspaceSnapshot, buildWorkspaceSnapshot } from './tree';
+import { WorkspaceFileWatcher } from './watcher';
+
+/**
+ * What else follows when a workspace changes under the program's own hands. A failure in there never
+ * undoes what the writer did, except that `beforeDeleteBook` can stop a deletion.
+ */
+export interface WorkspaceSyncHooks {
+  /** After every rename by the writer, also one that changed nothing. Paths are relative to the workspace. */
+  onEntryRenamed(workspaceRoot: string, oldRelPath: string, newRelPath: string): void;
+  onEntriesBatchRenamed(workspaceRoot: string, pairs: RenamePair[]): void;
+  /** `renamed` holds names of files in the folder `dirRelPath` of the book. */
+  onChaptersNormalized(workspaceRoot: string, bookRoot: string, dirRelPath: string, renamed: RenamePair[]): void;
+  /** The main window has left a workspace, for another one or for none. */
+  onWorkspaceClosed(): Promise<void>;
+  beforeDeleteBook(bookRoot: string): Promise<void>;
+  afterDeleteBook(bookRoot: string): Promise<void>;
+  onBookCreatedBindKbs(bookRoot: string, kbMountIds: string[], kbConnectorIds: string[]): Promise<void>;
+}
+
+/**
+ * Owns the workspace that the main window has open, and the watcher over it. Whatever changes which
+ * workspace is open is a transition, and transitions run one at a time.
+ */
+export class WorkspaceRuntimeController {
+  /** The program's own saves; the watcher's news of them is dropped. */
+  readonly selfWriteTracker = new WorkspaceSelfWriteTracker();
+  #activeRoot: string | null = null;
+  #watcher: WorkspaceFileWatcher | null = null;
+  #transitions: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly deps: {
+      settings: AppSettingsStore;
+      windows: MainWindowManager;
+      hooks: Pick<WorkspaceSyncHooks, 'onWorkspaceClosed'>;
+    },
+  ) {}
+
+  /** The real path of the open workspace. */
+  getActiveRoot(): string | null {
+    return this.#activeRoot;
+  }
+
+  requireActiveRoot(): string {
+    if (!this.#activeRoot) throw new SandboxError('NO_WORKSPACE_OPEN', '请先打开一个小说工作区文件夹');
+    return this.#activeRoot;
+  }
+
+  /** For changes that the main window asks for, naming the workspace it believes open. */
+  assertExpectedActiveRoot(expectedWorkspaceRoot?: string): string {
+    const root = this.requireActiveRoot();
+    assertExpectedRoot(expectedWorkspaceRoot, root, '工作区已切换，操作已取消');
+    return root;
+  }
+
+  /** Where the asking page may do that to the file. */
+  resolveFileRequestAccess(
+    pageId: number,
+    relPath: string,
+    mode: FileAccessMode,
+    requestedWorkspaceRoot?: string,
+  ): FileAccess {
+    const { windows } = this.deps;
+    return resolveAuthorizedFileAccess({
+      relPath,
+      mode,
+      requestedWorkspaceRoot,
+      isMainWindow: windows.isMainWindowSender(pageId),
+      binding: windows.getPopoutBinding(pageId),
+      requireActiveRoot: () => this.requireActiveRoot(),
+    });
+  }
+
+  /** What the asking page may know of the workspace: a pop-out its own book. */
+  buildSnapshotForSender(pageId: number, workspaceRoot: string): Promise<WorkspaceSnapshot> {
+    const binding = this.deps.windows.getPopoutBinding(pageId);
+    if (!binding) return buildWorkspaceSnapshot(workspaceRoot);
+    const root = assertStoredDirUnredirected(binding.workspaceRoot, '工作区根目录');
+    return buildScopedWorkspaceSnapshot(root, binding.bookRoot);
+  }
+
+  /** Tells each window the changes that concern it, except the page that made them. */
+  broadcastWorkspaceChanged(events: WorkspaceChangeEvent[], excludedPageId?: number): void {
+    const select = (binding: Parameters<typeof selectEventsForWindow>[1]) => {
+      const selected = selectEventsForWindow(events, binding, this.#activeRoot);
+      return selected.length > 0 ? selected : null;
+    };
+    this.deps.windows.broadcastToEach('workspace:changed', select, excludedPageId);
+  }
+
+  /** Runs after every earlier transition has settled, however it ended. */
+  enqueueTransition<T>(transition: () => Promise<T>): Promise<T> {
+    const result = this.#transitions.then(transition);
+    this.#transitions = result.catch(() => {});
+    return result;
+  }
+
+  /** A transition. When the folder cannot be opened, everything stays as it was. */
+  async openWorkspace(path: string): Promise<WorkspaceSnapshot> {
+    const root = resolveExistingDir(path, '工作区根目录');
+    const snapshot = await buildWorkspaceSnapshot(root);
+    const before = this.#activeRoot;
+    if (!before || !samePathString(before, root)) {
+      await this.#stopWatcher();
+      this.#activeRoot = root;
+      this.#startWatcher(root);
+      if (before) await this.deps.hooks.onWorkspaceClosed();
+    }
+    this.#remember((settings) => {
+      // A book opened from its vault's shelf is not what the writer comes back to; the vault is.
+      if (isPathInsideKnownVault(settings.load(), root)) return;
+      settings.recordRecentWorkspace({ path: root, name: snapshot.workspaceName, mode: snapshot.mode });
+    });
+    return snapshot;
+  }
+
+  /** A transition. */
+  async closeWorkspace(): Promise<void> {
+    await this.#stopWatcher();
+    this.#activeRoot = null;
+    this.#remember((settings) => settings.setLastWorkspacePath(null));
+    await this.deps.hooks.onWorkspaceClosed();
+  }
+
+  /**
+   * For a transition that removes a folder, which must not be watched meanwhile. When the open
+   * workspace went with it, none is open afterwards.
+   */
+  async releaseWhile<T>(folder: string, remove: () => Promise<T>): Promise<T> {
+    const root = this.#activeRoot;
+    if (!root || !isSameOrInside(root, canonicalizePath(folder))) return remove();
+    await this.#stopWatcher();
+    try {
+      return await remove();
+    } finally {
+      if (existsSync(root)) this.#startWatcher(root);
+      else this.#activeRoot = null;
+    }
+  }
+
+  /** For the end of the program. */
+  dispose(): Promise<void> {
+    return this.#stopWatcher();
+  }
+
+  #startWatcher(root: string): void {
+    const watcher = new WorkspaceFileWatcher(root, (events) => {
+      const news = events.filter((event) => !this.selfWriteTracker.isSuppressed(root, event));
+      this.broadcastWorkspaceChanged(news.map((event) => ({ ...event, workspaceRoot: root })));
+    });
+    this.#watcher = watcher;
+    void watcher.start();
+  }
+
+  async #stopWatcher(): Promise<void> {
+    const watcher = this.#watcher;
+    this.#watcher = null;
+    await watcher?.close();
+  }
+
+  /** The workspace is open or closed all the same when the settings cannot be written. */
+  #remember(change: (settings: AppSettingsStore) => void): void {
+    try {
+      change(this.deps.settings);
+    } catch (error) {
+      console.error('[Quilvane] the last workspace could not be recorded:', error);
+    }
+  }
+}
