@@ -10,7 +10,7 @@ export * from './order';
 export * from './path-guards';
 export * from './paths';
 export * from './rel-paths';
-export { WorkspaceRuntimeController, type WorkspaceSyncHooks } from './runtime';
+export { WorkspaceRuntimeController } from './runtime';
 export * from './scaffold';
 export { searchWorkspaceFiles } from './search';
 export { registerSessionIpcHandlers } from './session-operations';

@@ -1,7 +1,7 @@
-import { existsSync } from 'node:fs';
-import type { RenamePair, WorkspaceChangeEvent, WorkspaceSnapshot } from '#shared/records/workspace';
+import type { WorkspaceChangeEvent, WorkspaceSnapshot } from '#shared/records/workspace';
 import type { AppSettingsStore, MainWindowManager } from '../app';
 import { SandboxError } from '../errors';
+import { followUp } from '../follow-up';
 import {
   assertExpectedRoot,
   assertStoredDirUnredirected,
@@ -12,27 +12,11 @@ import {
 import { selectEventsForWindow } from './change-events';
 import { isPathInsideKnownVault } from './known-vaults';
 import { resolveExistingDir } from './modes';
-import { canonicalizePath, isSameOrInside, samePathString } from './paths';
+import { samePathString } from './paths';
 import { WorkspaceSelfWriteTracker } from './self-writes';
+import type { WorkspaceSyncHooks } from './sync-hooks';
 import { buildScopedWorkspaceSnapshot, buildWorkspaceSnapshot } from './tree';
 import { WorkspaceFileWatcher } from './watcher';
-
-/**
- * What else follows when a workspace changes under the program's own hands. A failure in there never
- * undoes what the writer did, except that `beforeDeleteBook` can stop a deletion.
- */
-export interface WorkspaceSyncHooks {
-  /** After every rename by the writer, also one that changed nothing. Paths are relative to the workspace. */
-  onEntryRenamed(workspaceRoot: string, oldRelPath: string, newRelPath: string): void;
-  onEntriesBatchRenamed(workspaceRoot: string, pairs: RenamePair[]): void;
-  /** `renamed` holds names of files in the folder `dirRelPath` of the book. */
-  onChaptersNormalized(workspaceRoot: string, bookRoot: string, dirRelPath: string, renamed: RenamePair[]): void;
-  /** The main window has left a workspace, for another one or for none. */
-  onWorkspaceClosed(): Promise<void>;
-  beforeDeleteBook(bookRoot: string): Promise<void>;
-  afterDeleteBook(bookRoot: string): Promise<void>;
-  onBookCreatedBindKbs(bookRoot: string, kbMountIds: string[], kbConnectorIds: string[]): Promise<void>;
-}
 
 /**
  * Owns the workspace that the main window has open, and the watcher over it. Whatever changes which
@@ -116,14 +100,15 @@ export class WorkspaceRuntimeController {
   async openWorkspace(path: string): Promise<WorkspaceSnapshot> {
     const root = resolveExistingDir(path, '工作区根目录');
     const snapshot = await buildWorkspaceSnapshot(root);
+    const { settings, hooks } = this.deps;
     const before = this.#activeRoot;
     if (!before || !samePathString(before, root)) {
-      await this.#stopWatcher();
+      await this.stopWatcher();
       this.#activeRoot = root;
-      this.#startWatcher(root);
-      if (before) await this.deps.hooks.onWorkspaceClosed();
+      this.startWatcherForActiveRoot(root);
+      if (before) await hooks.onWorkspaceClosed();
     }
-    this.#remember((settings) => {
+    followUp('remembering the workspace', () => {
       // A book opened from its vault's shelf is not what the writer comes back to; the vault is.
       if (isPathInsideKnownVault(settings.load(), root)) return;
       settings.recordRecentWorkspace({ path: root, name: snapshot.workspaceName, mode: snapshot.mode });
@@ -133,34 +118,19 @@ export class WorkspaceRuntimeController {
 
   /** A transition. */
   async closeWorkspace(): Promise<void> {
-    await this.#stopWatcher();
+    await this.stopWatcher();
     this.#activeRoot = null;
-    this.#remember((settings) => settings.setLastWorkspacePath(null));
+    followUp('forgetting the workspace', () => this.deps.settings.setLastWorkspacePath(null));
     await this.deps.hooks.onWorkspaceClosed();
   }
 
-  /**
-   * For a transition that removes a folder, which must not be watched meanwhile. When the open
-   * workspace went with it, none is open afterwards.
-   */
-  async releaseWhile<T>(folder: string, remove: () => Promise<T>): Promise<T> {
-    const root = this.#activeRoot;
-    if (!root || !isSameOrInside(root, canonicalizePath(folder))) return remove();
-    await this.#stopWatcher();
-    try {
-      return await remove();
-    } finally {
-      if (existsSync(root)) this.#startWatcher(root);
-      else this.#activeRoot = null;
-    }
+  /** For a transition that took the open workspace away; nothing watches it any more. */
+  clearActiveRoot(): void {
+    this.#activeRoot = null;
   }
 
-  /** For the end of the program. */
-  dispose(): Promise<void> {
-    return this.#stopWatcher();
-  }
-
-  #startWatcher(root: string): void {
+  /** None may be running: `stopWatcher` comes first. */
+  startWatcherForActiveRoot(root: string): void {
     const watcher = new WorkspaceFileWatcher(root, (events) => {
       const news = events.filter((event) => !this.selfWriteTracker.isSuppressed(root, event));
       this.broadcastWorkspaceChanged(news.map((event) => ({ ...event, workspaceRoot: root })));
@@ -169,18 +139,9 @@ export class WorkspaceRuntimeController {
     void watcher.start();
   }
 
-  async #stopWatcher(): Promise<void> {
+  async stopWatcher(): Promise<void> {
     const watcher = this.#watcher;
     this.#watcher = null;
     await watcher?.close();
-  }
-
-  /** The workspace is open or closed all the same when the settings cannot be written. */
-  #remember(change: (settings: AppSettingsStore) => void): void {
-    try {
-      change(this.deps.settings);
-    } catch (error) {
-      console.error('[Quilvane] the last workspace could not be recorded:', error);
-    }
   }
 }
