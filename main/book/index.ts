@@ -1,3 +1,4 @@
+export * from './board-versions';
 export * from './card-validation';
 export * from './cards';
 export * from './file-facts';

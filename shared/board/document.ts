@@ -59,18 +59,22 @@ export function readEdgeStyle(page: Fields, at: string): CanvasPage['edgeStyle']
 
 /** The edges between the given ends, the first of each id. */
 export function readEdges(list: unknown[], at: string, ends: ReadonlySet<string>): StoryEdge[] {
-  const edges = readRecords(list, `${at}.edges`, (edge, field, index): StoryEdge => {
-    const { dashed } = edge;
-    if (dashed !== undefined && typeof dashed !== 'boolean') throw invalidBoard(`${field}.dashed must be boolean`);
-    return withoutUndefined({
-      id: assertNonEmptyString(edge.id, `${field}.id`),
-      source: assertNonEmptyString(edge.source, `${field}.source`),
-      target: assertNonEmptyString(edge.target, `${field}.target`),
-      label: assertOptionalString(edge.label, `edges[${index}].label`),
-      dashed,
-    });
-  });
+  const edges = readRecords(list, `${at}.edges`, (edge, field, index) =>
+    readEdge(edge, field, `edges[${index}].label`),
+  );
   return firstOfEachId(edges.filter((edge) => ends.has(edge.source) && ends.has(edge.target)));
+}
+
+export function readEdge(edge: Fields, at: string, labelField = `${at}.label`): StoryEdge {
+  const { dashed } = edge;
+  if (dashed !== undefined && typeof dashed !== 'boolean') throw invalidBoard(`${at}.dashed must be boolean`);
+  return withoutUndefined({
+    id: assertNonEmptyString(edge.id, `${at}.id`),
+    source: assertNonEmptyString(edge.source, `${at}.source`),
+    target: assertNonEmptyString(edge.target, `${at}.target`),
+    label: assertOptionalString(edge.label, labelField),
+    dashed,
+  });
 }
 
 export function readRecords<T>(
