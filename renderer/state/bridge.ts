@@ -24,3 +24,21 @@ export function newestOnly(): (about?: string) => () => boolean {
     return () => newest.get(about) === mine;
   };
 }
+
+/**
+ * For a record that comes whole with every answer and push: call it when asking, and what it gives
+ * before taking the answer, to know that it is not older than what is shown already. A push is asked
+ * and taken in one go: the back end tells of each change before it answers the request for it.
+ */
+export function onlyForward(): (about?: string) => () => boolean {
+  const taken = new Map<string | undefined, number>();
+  let asked = 0;
+  return (about) => {
+    const mine = ++asked;
+    return () => {
+      const isNewer = mine > (taken.get(about) ?? 0);
+      if (isNewer) taken.set(about, mine);
+      return isNewer;
+    };
+  };
+}

@@ -26,6 +26,7 @@ import {
   applyFontCssVar,
   applyWidthCssVars,
 } from './editor-prefs/style';
+import { onDocumentSaved } from './workspace-store';
 
 export {
   type ActiveEditorHandlers,
@@ -181,6 +182,13 @@ export const useEditorPrefsStore = create<EditorPrefsState>()((set, get) => {
       keep(changed);
     },
   };
+});
+
+// Links, names and word counts follow the text of the book.
+onDocumentSaved(({ id, bookRoot }) => {
+  const { refreshBookIndex, refreshWritingStats } = useEditorPrefsStore.getState();
+  void refreshBookIndex(id, bookRoot);
+  void refreshWritingStats(id, bookRoot);
 });
 
 const expansionPrefsOf = (prefs: PersistedGlobalPrefs): ExpansionPrefs => ({

@@ -1,5 +1,4 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { create } from 'zustand';
 import type { CliInstance, CliProbeResult } from '#shared/records/agents';
 import type { BookRuntimeState, ModeSpec } from '#shared/records/assistant';
 import type { ListedApiConnection } from '#shared/records/models';
@@ -7,7 +6,8 @@ import type { AppSettings, ChannelTarget } from '#shared/records/settings';
 import type { SkillsOverview } from '#shared/records/skills';
 import { HeldBridge } from '../../tests/held-bridge';
 import { useAssistantStore } from './assistant-store';
-import { shareAppSettings, useSettingsStore } from './settings-store';
+import { useSettingsStore } from './settings-store';
+import { useWorkspaceStore } from './workspace-store';
 
 const settingsWith = (fields: Partial<AppSettings> = {}) =>
   ({ webSearchEnabled: true, activeProviderId: 'deepseek', ...fields }) as AppSettings;
@@ -61,18 +61,14 @@ describe('loading', () => {
 });
 
 test('a choice made here keeps what another store learned of the settings', async () => {
-  const other = create<{ settings: AppSettings | null; theme: string }>()(() => ({ settings: null, theme: 'dark' }));
-  shareAppSettings(other);
+  const shown = useWorkspaceStore.getState;
   useSettingsStore.setState({ appSettings: settingsWith({ exportTitleMode: 'smart_dedupe' }) });
-  expect(other.getState().settings).toBe(store().appSettings);
+  expect(shown().settings).toBe(store().appSettings);
 
-  other.setState({ settings: settingsWith({ exportTitleMode: 'body_only' }) });
+  useWorkspaceStore.setState({ settings: settingsWith({ exportTitleMode: 'body_only' }) });
   void store().setChannelTarget('expansion', target('e2'));
   await bridge.answer('settings:setChannelTarget', settingsWith({ expansionTarget: target('e2') }));
-  expect(other.getState()).toMatchObject({
-    settings: { exportTitleMode: 'body_only', expansionTarget: target('e2') },
-    theme: 'dark',
-  });
+  expect(shown().settings).toMatchObject({ exportTitleMode: 'body_only', expansionTarget: target('e2') });
 });
 
 test('a choice for one slot leaves the other as it is, also when its answer comes late', async () => {

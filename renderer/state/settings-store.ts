@@ -6,9 +6,11 @@ import type { ModeSpec } from '#shared/records/assistant';
 import type { ConnectionTestResult, ListedApiConnection, ProviderProfile } from '#shared/records/models';
 import type { AppSettings, AppSettingsPatch } from '#shared/records/settings';
 import type { SkillsOverview } from '#shared/records/skills';
-import { answered, newestOnly } from './bridge';
+import { answered, newestOnly, onlyForward } from './bridge';
+import { registerAppSettingsSyncListener } from './editor-prefs';
 import { type ChannelActions, createSettingsChannelActions } from './settings-channels';
 import { createSettingsSkillActions, type SkillActions } from './settings-skills';
+import { useWorkspaceStore } from './workspace-store';
 
 export type SettingsTab = 'appearance' | 'providers' | 'harnesses' | 'skills' | 'editor' | 'reference' | 'about';
 
@@ -72,20 +74,15 @@ const loadRequest = newestOnly();
 
 /** Application settings, model channels, skills and creation modes. */
 export const useSettingsStore = create<SettingsState>()((set, get) => {
-  // Requests are numbered, so that a field never goes back to the answer of an older one.
-  let asked = 0;
-  const shown = new Map<string, number>();
+  const forward = onlyForward();
 
   const requests: Requests = {
     load: async (field, request) => {
       const api = globalThis.novelApi;
       if (!api) return false;
-      const mine = ++asked;
+      const isNewer = forward(field);
       const answer = await answered(request(api));
-      if (answer.ok && mine > (shown.get(field) ?? 0)) {
-        shown.set(field, mine);
-        set({ [field]: answer.data });
-      }
+      if (answer.ok && isNewer()) set({ [field]: answer.data });
       return answer.ok;
     },
     change: async (request, changed) => {
@@ -169,25 +166,17 @@ export const useSettingsStore = create<SettingsState>()((set, get) => {
   };
 });
 
-interface ShowsSettings {
-  getState(): { settings: AppSettings | null };
-  setState(fields: { settings: AppSettings }): void;
-  subscribe(listener: () => void): unknown;
-}
+// Both stores hold one record of the settings, whichever of the two takes a new one. Two copies
+// would let a choice made here bring back what was changed there.
+useSettingsStore.subscribe(({ appSettings }) => {
+  if (appSettings && appSettings !== useWorkspaceStore.getState().settings) {
+    useWorkspaceStore.setState({ settings: appSettings });
+  }
+});
+useWorkspaceStore.subscribe(({ settings }) => {
+  if (settings && settings !== useSettingsStore.getState().appSettings) {
+    useSettingsStore.setState({ appSettings: settings });
+  }
+});
 
-/**
- * Another store that shows the application settings holds the same record from now on, whichever of
- * the two takes a new one. Two copies would let a choice made here bring back what was changed there.
- */
-export function shareAppSettings(other: ShowsSettings): void {
-  useSettingsStore.subscribe(() => {
-    const { appSettings } = useSettingsStore.getState();
-    if (appSettings && appSettings !== other.getState().settings) other.setState({ settings: appSettings });
-  });
-  other.subscribe(() => {
-    const { settings } = other.getState();
-    if (settings && settings !== useSettingsStore.getState().appSettings) {
-      useSettingsStore.setState({ appSettings: settings });
-    }
-  });
-}
+registerAppSettingsSyncListener((appSettings) => useSettingsStore.setState({ appSettings }));
