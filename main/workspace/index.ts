@@ -18,5 +18,6 @@ export { WorkspaceSessionStore } from './sessions';
 export { createWorkspaceSyncHooks, type SyncHooksDeps, type WorkspaceSyncHooks } from './sync-hooks';
 export * from './targets';
 export { BookTimeMachineService } from './time-machine';
+export { registerTimeMachineIpcHandlers } from './time-machine-operations';
 export * from './tree';
 export * from './workspace-files';
