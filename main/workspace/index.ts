@@ -21,3 +21,4 @@ export { BookTimeMachineService } from './time-machine';
 export { registerTimeMachineIpcHandlers } from './time-machine-operations';
 export * from './tree';
 export * from './workspace-files';
+export { registerWorkspaceIpcHandlers, type WorkspaceServices } from './workspace-operations';

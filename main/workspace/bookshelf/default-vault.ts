@@ -67,12 +67,18 @@ export function commitDefaultPrimaryVaultBinding(settings: AppSettingsStore, rea
   settings.recordRecentWorkspace({ path: realVault, name: basename(realVault) || realVault, mode: 'vault' });
 }
 
-/** Puts a sample book into the default vault and answers the vault. A failure leaves no half-made book. */
-export function seedDemoBookInDefaultPrimaryVault(settings: AppSettingsStore, folders: KnownFolders): string {
+/** The real paths of a vault and of the sample book that was just made in it. */
+interface SampleVault {
+  vault: string;
+  bookRoot: string;
+}
+
+/** Puts a sample book into the default vault. A failure leaves no half-made book. */
+export function seedDemoBookInDefaultPrimaryVault(settings: AppSettingsStore, folders: KnownFolders): SampleVault {
   const vault = prepareDefaultPrimaryVaultDir(folders);
   const claimed = claimSampleBookFolder(vault);
+  const bookRoot = realPath(claimed);
   try {
-    const bookRoot = realPath(claimed);
     if (!isStrictlyInside(vault, bookRoot)) throw new SandboxError('PATH_TRAVERSAL', '新建示例作品目录越界');
     writeSampleBook(bookRoot);
   } catch (error) {
@@ -80,7 +86,7 @@ export function seedDemoBookInDefaultPrimaryVault(settings: AppSettingsStore, fo
     throw error;
   }
   commitDefaultPrimaryVaultBinding(settings, vault);
-  return vault;
+  return { vault, bookRoot };
 }
 
 /** Only a folder that this call has made is ever claimed. */
@@ -97,8 +103,8 @@ function claimSampleBookFolder(vault: string): string {
   throw new SandboxError('BOOK_ALREADY_EXISTS', '默认书库中已有过多同名示例作品，请手动选择目录');
 }
 
-/** Makes a vault of its own with a sample book in it, and answers its real path. */
-export function createDemoVaultWorkspace(parentDir: string, vaultName = SAMPLE_VAULT_NAME): string {
+/** Makes a vault of its own with a sample book in it. */
+export function createDemoVaultWorkspace(parentDir: string, vaultName = SAMPLE_VAULT_NAME): SampleVault {
   const parent = resolveExistingDir(parentDir, '目标父目录');
   const name = vaultName.trim() || SAMPLE_VAULT_NAME;
   let number = 0;
@@ -106,8 +112,9 @@ export function createDemoVaultWorkspace(parentDir: string, vaultName = SAMPLE_V
   const path = join(parent, numbered(name, number));
   mkdirSync(path);
   const vault = realPath(path);
-  writeSampleBook(join(vault, SAMPLE_BOOK_TITLE));
-  return vault;
+  const bookRoot = join(vault, SAMPLE_BOOK_TITLE);
+  writeSampleBook(bookRoot);
+  return { vault, bookRoot };
 }
 
 const numbered = (name: string, number: number) => (number === 0 ? name : `${name}_${number}`);

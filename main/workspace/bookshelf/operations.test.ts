@@ -187,10 +187,10 @@ test.runIf(process.platform === 'linux')('folders that are more than a book are 
 
 test('sample books take the next free name', () => {
   for (const name of ['青萍风起', '青萍风起_1']) {
-    expect(seedDemoBookInDefaultPrimaryVault(settingsStore, host)).toBe(vault);
+    expect(seedDemoBookInDefaultPrimaryVault(settingsStore, host)).toEqual({ vault, bookRoot: join(vault, name) });
     expect(existsSync(join(vault, name, '人物/林晚.md'))).toBe(true);
   }
   expect(settingsStore.load()).toMatchObject({ primaryVaultPath: vault, lastWorkspacePath: vault });
   const made = [createDemoVaultWorkspace(folder), createDemoVaultWorkspace(folder)];
-  expect(made.map((path) => basename(path))).toEqual(['Quilvane示例书库', 'Quilvane示例书库_1']);
+  expect(made.map(({ vault }) => basename(vault))).toEqual(['Quilvane示例书库', 'Quilvane示例书库_1']);
 });

@@ -1,0 +1,180 @@
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { WorkspaceSnapshot } from '#shared/records/workspace';
+import { ScriptedHost, type ScriptedWindow } from '../../host/scripted';
+import { AppSettingsStore } from '../app';
+import { MainWindowManager } from '../app/windows';
+import { IpcRegistry } from '../ipc';
+import { registerFileCrudIpcHandlers } from './file-operations';
+import { realPath } from './paths';
+import { WorkspaceRuntimeController } from './runtime';
+import { createWorkspaceSyncHooks } from './sync-hooks';
+import { registerWorkspaceIpcHandlers } from './workspace-operations';
+
+let folder: string;
+let vault: string;
+let host: ScriptedHost;
+let settings: AppSettingsStore;
+let runtime: WorkspaceRuntimeController;
+let windows: MainWindowManager;
+let main: ScriptedWindow;
+let closed: number;
+
+beforeEach(() => {
+  folder = realPath(mkdtempSync(join(tmpdir(), 'runtime-')));
+  vault = join(folder, '书库');
+  for (const book of ['甲', '乙']) {
+    mkdirSync(join(vault, book, '正文'), { recursive: true });
+    for (const name of ['序', '终']) writeFileSync(join(vault, book, `正文/${name}.md`), '一');
+  }
+  closed = 0;
+  host = new ScriptedHost();
+  host.paths = { documents: folder, home: folder };
+  settings = new AppSettingsStore(join(folder, 'settings.json'));
+  windows = new MainWindowManager({
+    host,
+    getActiveWorkspaceRoot: () => runtime.getActiveRoot(),
+    onAllApprovedForQuit: () => {},
+  });
+  const hooks = createWorkspaceSyncHooks({
+    windowManager: windows,
+    bookLinks: {
+      syncBookBoardLinks: () => ({ changed: false }),
+      syncBookForeshadowLinks: () => ({ changed: false }),
+      syncBookCardLinks: () => ({ changed: false }),
+    },
+    getAssistantService: () => null,
+    getTimeMachineService: () => null,
+    getDraftStore: () => null,
+    getKbStore: () => null,
+    getKbConnectorStore: () => null,
+  });
+  const onWorkspaceClosed = async () => void closed++;
+  runtime = new WorkspaceRuntimeController({ settings, windows, hooks: { onWorkspaceClosed } });
+  const ipc = new IpcRegistry(host, () => windows.mainWindow);
+  registerWorkspaceIpcHandlers(ipc, { host, settings, windows, runtime, hooks, seedStarterBoard: () => {} });
+  registerFileCrudIpcHandlers(ipc, { runtime, windowManager: windows, hooks });
+  main = windows.createMainWindow('dark') as ScriptedWindow;
+});
+afterEach(async () => {
+  await runtime.stopWatcher();
+  rmSync(folder, { recursive: true });
+});
+
+interface Reply<T> {
+  ok: boolean;
+  code?: string;
+  data: T;
+}
+const ask = <T = WorkspaceSnapshot | null>(window: ScriptedWindow, operation: string, sent?: unknown) =>
+  host.request(window, operation, sent) as Promise<Reply<T>>;
+const open = (root?: string, window = main) => ask(window, 'workspace:open', root);
+const openFile = (relPath: string) => {
+  windows.openPopoutWindow(vault, relPath, '');
+  return host.opened.at(-1) as ScriptedWindow;
+};
+const heardBy = (window: ScriptedWindow, channel: string) =>
+  window.sent.filter((event) => event.channel === channel).map((event) => event.payload);
+
+test('workspaces open one after the other, and a failure holds up nobody', async () => {
+  const answers = await Promise.all([open(vault), open(join(folder, '没有')), open(join(vault, '乙'))]);
+  expect(answers.map(({ ok, code }) => code ?? ok)).toEqual([true, 'DIR_NOT_FOUND', true]);
+  expect(runtime.getActiveRoot()).toBe(join(vault, '乙'));
+  expect(closed).toBe(1);
+  await open(join(vault, '乙'));
+  expect(closed).toBe(1);
+  // The writer comes back to the vault, not to the book opened from it.
+  expect(settings.load()).toMatchObject({ lastWorkspacePath: vault, recentWorkspaces: [{ path: vault }] });
+  await ask(main, 'workspace:close');
+  expect([runtime.getActiveRoot(), settings.load().lastWorkspacePath, closed]).toEqual([null, null, 2]);
+  expect((await ask(main, 'workspace:refresh')).data).toBeNull();
+  expect((await ask(main, 'workspace:search', { query: '一' })).code).toBe('NO_WORKSPACE_OPEN');
+});
+
+test('at the start the last workspace opens, and is forgotten once it is gone', async () => {
+  expect((await open()).data).toBeNull();
+  settings.setLastWorkspacePath(vault);
+  expect((await open(' ')).data?.workspaceRoot).toBe(vault);
+  await runtime.enqueueTransition(() => runtime.closeWorkspace());
+  settings.setLastWorkspacePath(join(folder, '没有'));
+  expect(await open()).toEqual({ ok: true, data: null });
+  expect(settings.load().lastWorkspacePath).toBeNull();
+});
+
+test('a pop-out sees its own book and cannot switch', async () => {
+  await open(vault);
+  const popout = openFile('甲/正文/序.md');
+  expect((await open(undefined, popout)).data?.books.map(({ id }) => id)).toEqual(['甲']);
+  expect((await ask(popout, 'workspace:refresh')).data?.tree.map(({ name }) => name)).toEqual(['甲']);
+  expect((await open(join(vault, '乙'), popout)).code).toBe('STALE_WORKSPACE');
+  expect(runtime.getActiveRoot()).toBe(vault);
+});
+
+test('every window hears of a new theme', async () => {
+  const popout = openFile('甲/正文/序.md');
+  await ask(popout, 'workspace:setTheme', 'sepia');
+  expect([main, popout].map((window) => heardBy(window, 'workspace:themeChanged'))).toEqual([['sepia'], ['sepia']]);
+  expect(settings.load().theme).toBe('sepia');
+});
+
+test('renumbered chapters are told by their paths in the workspace, once', async () => {
+  await open(vault);
+  const popout = openFile('乙/正文/序.md');
+  const renumber = async () =>
+    (
+      await ask<{ renamedRelPaths: unknown[] }>(main, 'workspace:normalizeChapters', {
+        bookRoot: join(vault, '乙'),
+        dirRelPath: '正文',
+      })
+    ).data.renamedRelPaths;
+  const renamed = await renumber();
+  expect(renamed).toHaveLength(2);
+  expect(renamed[0]).toEqual({ from: '乙/正文/序.md', to: expect.stringMatching(/^乙\/正文\/第\d+章.*序\.md$/) });
+  expect(await renumber()).toEqual([]);
+  expect(heardBy(main, 'workspace:entriesRenamed')).toEqual([{ workspaceRoot: vault, pairs: renamed }]);
+  expect(popout.title).toMatch(/^第\d+章.*序 - 岫檀铃$/);
+});
+
+test('a sample book goes to the default vault, or where the writer chooses', async () => {
+  expect((await ask(main, 'workspace:createDemoVault')).data).toMatchObject({
+    workspaceName: '岫檀铃书库',
+    books: [{ id: '青萍风起' }],
+  });
+  host.answers.push(null, folder);
+  expect((await ask(main, 'workspace:createDemoVault')).data).toBeNull();
+  expect((await ask(main, 'workspace:createDemoVault')).data?.workspaceName).toBe('Quilvane示例书库');
+});
+
+test('a save reaches the other windows once; a change made elsewhere reaches all', async () => {
+  await open(vault);
+  const popout = openFile('甲/正文/序.md');
+  const changes = (window: ScriptedWindow) =>
+    heardBy(window, 'workspace:changed')
+      .flatMap((events) => events as { type: string; relPath: string }[])
+      .map(({ type, relPath }) => `${type} ${basename(relPath)}`);
+  const elsewhere = (name: string) => writeFileSync(join(vault, '乙/正文', name), '');
+  // The watcher is up once it reports something.
+  let attempt = 0;
+  await vi.waitFor(
+    () => {
+      elsewhere(`试${attempt++}.md`);
+      expect(changes(main)).not.toEqual([]);
+    },
+    { timeout: 5000, interval: 500 },
+  );
+  main.sent.length = 0;
+
+  await ask(main, 'file:write', { relPath: '甲/正文/序.md', content: '二' });
+  expect(changes(popout)).toEqual(['change 序.md']);
+  elsewhere('后.md');
+  await vi.waitFor(() => expect(changes(main)).toContain('add 后.md'), 5000);
+  expect(changes(main)).not.toContain('change 序.md');
+  expect(changes(popout)).toEqual(['change 序.md']);
+
+  writeFileSync(join(vault, '甲/正文/新.tmp'), '三');
+  renameSync(join(vault, '甲/正文/新.tmp'), join(vault, '甲/正文/序.md'));
+  await vi.waitFor(() => expect(changes(popout)).toEqual(['change 序.md', 'change 序.md']), 5000);
+  expect(changes(main)).toContain('change 序.md');
+});

@@ -1,0 +1,137 @@
+import { relative, sep } from 'node:path';
+import type { DesktopHost } from '#host';
+import type { RenamePair } from '#shared/records/workspace';
+import { trimmedText } from '#shared/values';
+import type { AppSettingsStore, MainWindowManager } from '../app';
+import { SandboxError } from '../errors';
+import { followUp } from '../follow-up';
+import type { IpcRegistry } from '../ipc';
+import { assertExpectedRoot, assertStoredDirUnredirected } from './access';
+import { createDemoVaultWorkspace, resolvePrimaryVaultPath, seedDemoBookInDefaultPrimaryVault } from './bookshelf';
+import { normalizeChapterPrefixes, reorderBookDirectory } from './chapter-order';
+import { resolveExistingDir } from './modes';
+import type { WorkspaceRuntimeController } from './runtime';
+import { createNewBook, type SeedStarterBoard } from './scaffold';
+import { searchWorkspaceFiles } from './search';
+import type { WorkspaceSyncHooks } from './sync-hooks';
+import { buildWorkspaceSnapshot } from './tree';
+
+export interface WorkspaceServices {
+  host: Pick<DesktopHost, 'dialogs' | 'getPath'>;
+  settings: AppSettingsStore;
+  windows: MainWindowManager;
+  runtime: WorkspaceRuntimeController;
+  hooks: Pick<WorkspaceSyncHooks, 'onBookCreated' | 'onChaptersNormalized' | 'onEntriesBatchRenamed'>;
+  seedStarterBoard: SeedStarterBoard;
+}
+
+/** Answers the bridge's `workspace` group, save the templates. */
+export function registerWorkspaceIpcHandlers(ipc: IpcRegistry, services: WorkspaceServices): void {
+  const { host, settings, windows, runtime, hooks } = services;
+  const pickFolder = (title: string) => host.dialogs.pickFolder({ title }, windows.mainWindow);
+  const open = (root: string) => runtime.enqueueTransition(() => runtime.openWorkspace(root));
+  /** A writer without a vault gets the sample in the default one; others choose where it goes. */
+  const makeSampleVault = async (namedParent: string | undefined) => {
+    if (!namedParent && !resolvePrimaryVaultPath(settings.load())) {
+      return seedDemoBookInDefaultPrimaryVault(settings, host);
+    }
+    const parent = namedParent ?? (await pickFolder('选择示例书库存放目录'));
+    return parent ? createDemoVaultWorkspace(parent) : null;
+  };
+  const assertMainWindow = (pageId: number) => {
+    if (!windows.isMainWindowSender(pageId)) throw new SandboxError('FORBIDDEN_WINDOW', '此操作仅允许从主窗口发起');
+  };
+
+  ipc.register({
+    'workspace:getSettings': () => settings.load(),
+    'workspace:setTheme': (theme) => {
+      const updated = settings.setTheme(theme);
+      windows.applyTheme(updated.theme);
+      windows.broadcastToWindows('workspace:themeChanged', updated.theme);
+      return updated;
+    },
+    'workspace:pickFolder': async () => {
+      const path = await pickFolder('选择小说工作区或单书文件夹');
+      return path ? { canceled: false, path } : { canceled: true };
+    },
+
+    'workspace:open': async (requestedRoot, { pageId }) => {
+      const binding = windows.getPopoutBinding(pageId);
+      if (binding) {
+        const root = assertStoredDirUnredirected(binding.workspaceRoot, '工作区根目录');
+        assertExpectedRoot(requestedRoot, root, '副窗口已绑定工作区，无法切换到其他工作区');
+        return runtime.buildSnapshotForSender(pageId, root);
+      }
+      assertMainWindow(pageId);
+      const requested = trimmedText(requestedRoot);
+      if (requested) return open(requested);
+      const last = settings.load().lastWorkspacePath;
+      if (!last) return null;
+      try {
+        return await open(last);
+      } catch {
+        followUp('forgetting the last workspace', () => settings.setLastWorkspacePath(null));
+        return null;
+      }
+    },
+    'workspace:refresh': (_, { pageId }) => {
+      const binding = windows.getPopoutBinding(pageId);
+      if (!binding) assertMainWindow(pageId);
+      const root = binding?.workspaceRoot ?? runtime.getActiveRoot();
+      return root ? runtime.buildSnapshotForSender(pageId, root) : null;
+    },
+    'workspace:close': async () => {
+      await runtime.enqueueTransition(() => runtime.closeWorkspace());
+      return null;
+    },
+    'workspace:removeRecent': (path) => settings.removeRecentWorkspace(path),
+
+    'workspace:createDemoVault': async (parentDir) => {
+      const made = await makeSampleVault(trimmedText(parentDir));
+      if (!made) return null;
+      hooks.onBookCreated(made.bookRoot);
+      return open(made.vault);
+    },
+    'workspace:createBook': async (title) => {
+      const root = runtime.requireActiveRoot();
+      const book = createNewBook(root, title, services.seedStarterBoard);
+      hooks.onBookCreated(book.bookRoot);
+      return { book, snapshot: await buildWorkspaceSnapshot(root) };
+    },
+
+    'workspace:search': ({ query, bookId }) => searchWorkspaceFiles(runtime.requireActiveRoot(), query ?? '', bookId),
+    'workspace:reorderDirectory': ({ bookRoot, dirRelPath, orderedNames }) => {
+      const root = runtime.requireActiveRoot();
+      reorderBookDirectory(root, bookRoot, dirRelPath, orderedNames);
+      return buildWorkspaceSnapshot(root);
+    },
+    'workspace:normalizeChapters': async ({ bookRoot, dirRelPath }) => {
+      const root = runtime.requireActiveRoot();
+      const result = normalizeChapterPrefixes(root, bookRoot, dirRelPath);
+      const { realBook, renamedRelPaths } = buildNormalizedRelPathPairs(
+        root,
+        bookRoot,
+        result.dirRelPath,
+        result.renamed,
+      );
+      if (result.renamed.length > 0) {
+        hooks.onChaptersNormalized(root, realBook, result.dirRelPath, result.renamed);
+        hooks.onEntriesBatchRenamed(root, renamedRelPaths);
+      }
+      return { result, snapshot: await buildWorkspaceSnapshot(root), renamedRelPaths };
+    },
+  });
+}
+
+/** Renames of files in a book's folder, as paths from the workspace root. */
+function buildNormalizedRelPathPairs(
+  workspaceRoot: string,
+  bookRoot: string,
+  dirRelPath: string,
+  renamed: readonly RenamePair[],
+): { realBook: string; renamedRelPaths: RenamePair[] } {
+  const realBook = resolveExistingDir(bookRoot, '作品目录');
+  const bookFolders = relative(workspaceRoot, realBook).split(sep);
+  const path = (name: string) => [...bookFolders, dirRelPath === '.' ? '' : dirRelPath, name].filter(Boolean).join('/');
+  return { realBook, renamedRelPaths: renamed.map(({ from, to }) => ({ from: path(from), to: path(to) })) };
+}
