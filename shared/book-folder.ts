@@ -7,6 +7,8 @@ export const BOOK_CONFIG_DIR = '.quilvane';
 
 export const BOARD_CONFIG_FILENAME = 'board.json';
 export const BOARD_LEGACY_BACKUP_FILENAME = 'board.legacy-backup.json';
+/** The names of the old canvas files that became pages of the board. */
+export const CANVAS_IMPORTS_FILENAME = 'canvas-imports.json';
 export const ORDER_CONFIG_FILENAME = 'order.json';
 export const BOOK_PREFS_FILENAME = 'book.json';
 export const FORESHADOWS_CONFIG_FILENAME = 'foreshadows.json';

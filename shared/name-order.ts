@@ -6,6 +6,9 @@ export function compareNames(a: string, b: string): number {
   return collator.compare(withDigits(a), withDigits(b)) || collator.compare(a, b);
 }
 
+/** The plain Chinese collation, for lists whose order has nothing to do with chapters. */
+export const compareText = new Intl.Collator('zh-CN').compare;
+
 const collator = new Intl.Collator('zh-CN', { numeric: true });
 
 const ORDINAL = /第([〇零一二两三四五六七八九十百千万]+)(?=[卷章回节部篇集幕话])/g;

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { BOOK_CONFIG_DIR } from '#shared/book-folder';
+import { compareText } from '#shared/name-order';
 import { computeLineDiff, type LineDiffResult } from '#shared/text/line-diff';
 import { atomicWriteFile, jsonText } from '../atomic-write';
 import { BookConfigValidationError, SandboxError } from '../errors';
@@ -104,7 +105,7 @@ export function walkMarkdownFiles(
   // Whatever a real folder lists, links aside, really lies in it: only the folder needs the look.
   const realFolder = realPath(folderPath);
   if (!isSameOrInside(bookRoot, realFolder)) return;
-  const entries = readdirSync(realFolder, { withFileTypes: true }).sort((a, b) => collator.compare(a.name, b.name));
+  const entries = readdirSync(realFolder, { withFileTypes: true }).sort((a, b) => compareText(a.name, b.name));
   for (const entry of entries) {
     const { name } = entry;
     const isFolder = entry.isDirectory();
@@ -115,5 +116,3 @@ export function walkMarkdownFiles(
     else onFile(path, relPosix, name);
   }
 }
-
-const collator = new Intl.Collator('zh-CN');

@@ -1,6 +1,7 @@
 import { lstatSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { compareText } from '#shared/name-order';
 import type { BookshelfBook, BookshelfCatalog, BookshelfEntry } from '#shared/records/bookshelf';
 import type { AppSettingsStore } from '../../app';
 import type { FileFactsStore } from '../../book';
@@ -31,14 +32,12 @@ export async function listBookshelfCatalog({
     await turn();
   }
   books.sort((a, b) =>
-    a.updatedAt === b.updatedAt ? titles.compare(a.title, b.title) : a.updatedAt < b.updatedAt ? 1 : -1,
+    a.updatedAt === b.updatedAt ? compareText(a.title, b.title) : a.updatedAt < b.updatedAt ? 1 : -1,
   );
   if (vault.primaryVaultPath) return { ...vault, books };
   const defaultVaultPath = resolveDefaultVaultPath(folders);
   return { ...vault, defaultVaultPath, defaultVaultName: DEFAULT_VAULT_FOLDER_NAME, books };
 }
-
-const titles = new Intl.Collator('zh-CN');
 
 async function buildBookshelfEntry(fileFacts: FileFactsStore, book: BookshelfBook): Promise<BookshelfEntry> {
   const coverDataUrl = readBookCoverDataUrl(book.bookRoot);
