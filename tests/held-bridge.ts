@@ -4,13 +4,16 @@ import type { PushedEvents } from '../shared/events';
 import { type IpcResult, succeeded } from '../shared/ipc';
 import '../renderer/state/bridge';
 
-type Back = { [C in Channel]?: (sent: Sent<C>) => Answer<C> };
+export type Back = { [C in Channel]?: (sent: Sent<C>) => Answer<C> };
 
 /**
  * The back end as the stores of a window meet it at its worst: each request waits until the
- * test answers it, in any order. Requests that `back` handles are answered at once.
+ * test answers it, in any order. Requests that `back` handles are answered at once, unless
+ * they are on hold; what a handler throws is its refusal.
  */
 export class HeldBridge {
+  readonly asked: { channel: Channel; sent: unknown }[] = [];
+  readonly #gates = new Map<Channel, Promise<void>>();
   #waiting: { channel: Channel; sent: unknown; settle: (result: IpcResult<unknown>) => void }[] = [];
   readonly #listeners = new Map<string, Set<(payload: never) => void>>();
 
@@ -22,8 +25,8 @@ export class HeldBridge {
       platform,
       request: (name, sent) => {
         const channel = name as Channel;
-        const handle = this.back[channel] as ((sent: unknown) => unknown) | undefined;
-        if (handle) return Promise.resolve(succeeded(handle(sent)));
+        this.asked.push({ channel, sent });
+        if (this.back[channel]) return this.#handle(channel, sent);
         return new Promise((settle) => this.#waiting.push({ channel, sent, settle }));
       },
       subscribe: (channel, listener) => {
@@ -33,6 +36,21 @@ export class HeldBridge {
       },
       pathForFile: async () => '',
     });
+  }
+
+  /** Handled requests of the channel wait, before they have any effect, until the answered function is called. */
+  hold(channel: Channel): () => void {
+    let release = () => {};
+    this.#gates.set(channel, new Promise((resolve) => (release = resolve)));
+    return () => {
+      this.#gates.delete(channel);
+      release();
+    };
+  }
+
+  /** How often the back end was asked. */
+  count(channel: Channel): number {
+    return this.asked.filter((request) => request.channel === channel).length;
   }
 
   /** What was sent with the requests that still wait, oldest first. */
@@ -52,6 +70,15 @@ export class HeldBridge {
   push<E extends keyof PushedEvents>(channel: E, payload: PushedEvents[E]): Promise<void> {
     for (const listener of this.#listeners.get(channel) ?? []) listener(payload as never);
     return allSettled();
+  }
+
+  async #handle(channel: Channel, sent: unknown): Promise<IpcResult<unknown>> {
+    await this.#gates.get(channel);
+    try {
+      return succeeded((this.back[channel] as (sent: unknown) => unknown)(sent));
+    } catch (error) {
+      return { ok: false, error: (error as Error).message };
+    }
   }
 
   #settle(channel: Channel, result: IpcResult<unknown>, index: number): Promise<void> {

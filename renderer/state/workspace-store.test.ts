@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { FakeBackEnd } from './workspace/testing';
+import { FakeBackEnd } from '../../tests/workspace-back-end';
 
 let backEnd: FakeBackEnd;
 let store: typeof import('./workspace-store')['useWorkspaceStore'];
@@ -13,7 +13,6 @@ beforeEach(async () => {
     '/a': { '正文/1.md': '一', '正文/2.md': '二' },
     '/b': { '正文/1.md': '乙' },
   });
-  vi.stubGlobal('novelApi', backEnd.api);
   store = (await import('./workspace-store')).useWorkspaceStore;
   const { setDockApi } = await import('./tab-bridge');
   setDockApi(fakeDock());
@@ -22,7 +21,7 @@ beforeEach(async () => {
 });
 
 test('of two workspaces opened in a row only the newest is shown, and by the back end too', async () => {
-  const release = backEnd.hold('workspace.open');
+  const release = backEnd.hold('workspace:open');
   const first = state().openWorkspace('/b');
   const second = state().openWorkspace('/nowhere');
   release();
@@ -34,9 +33,9 @@ test('of two workspaces opened in a row only the newest is shown, and by the bac
 });
 
 test('words typed while another workspace fails to open stay in their document', async () => {
-  const release = backEnd.hold('workspace.open');
+  const release = backEnd.hold('workspace:open');
   const opening = state().openWorkspace('/nowhere');
-  await vi.waitFor(() => expect(backEnd.count('workspace.open')).toBe(2));
+  await vi.waitFor(() => expect(backEnd.count('workspace:open')).toBe(2));
   state().updateFileContent('正文/1.md', '一，慢盘上写的');
   release();
   await opening;
@@ -44,9 +43,9 @@ test('words typed while another workspace fails to open stay in their document',
 });
 
 test('words typed while another workspace opens come back as a draft', async () => {
-  const release = backEnd.hold('workspace.open');
+  const release = backEnd.hold('workspace:open');
   const opening = state().openWorkspace('/b');
-  await vi.waitFor(() => expect(backEnd.count('workspace.open')).toBe(2));
+  await vi.waitFor(() => expect(backEnd.count('workspace:open')).toBe(2));
   state().updateFileContent('正文/1.md', '一，临走写的');
   release();
   expect(await opening).toBe(true);
@@ -67,19 +66,19 @@ test('a refresh answered by another workspace changes nothing', async () => {
 
 test('saves of one document join, and what is typed meanwhile stays unsaved', async () => {
   state().updateFileContent('正文/1.md', '一稿');
-  const release = backEnd.hold('file.write');
+  const release = backEnd.hold('file:write');
   const saves = [state().saveFile('正文/1.md'), state().saveFile('正文/1.md')];
-  await vi.waitFor(() => expect(backEnd.count('file.write')).toBe(1));
+  await vi.waitFor(() => expect(backEnd.count('file:write')).toBe(1));
   state().updateFileContent('正文/1.md', '二稿');
   release();
   expect(await Promise.all(saves)).toEqual([true, true]);
-  expect(backEnd.count('file.write')).toBe(1);
+  expect(backEnd.count('file:write')).toBe(1);
   expect(state().openFiles['正文/1.md']).toMatchObject({ content: '二稿', savedContent: '一稿', dirty: true });
 });
 
 test('the prompt saves once more when it joined a save of older text', async () => {
   state().updateFileContent('正文/1.md', '一稿');
-  const release = backEnd.hold('file.write');
+  const release = backEnd.hold('file:write');
   void state().saveFile('正文/1.md');
   state().updateFileContent('正文/1.md', '二稿');
   state().requestCloseTab('正文/1.md');
@@ -103,7 +102,7 @@ test('a conflict keeps the text, the prompt and the reason', async () => {
 });
 
 test('a closed document does not come back with its late text', async () => {
-  const release = backEnd.hold('file.read');
+  const release = backEnd.hold('file:read');
   const opening = state().openFile('正文/2.md');
   state().closeFileBuffer('正文/2.md');
   release();

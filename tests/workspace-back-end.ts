@@ -1,0 +1,109 @@
+import type { DraftRecoveryEntry } from '../shared/records/drafts';
+import type { AppSettings } from '../shared/records/settings';
+import type { WorkspaceSession, WorkspaceSnapshot } from '../shared/records/workspace';
+import { type Back, HeldBridge } from './held-bridge';
+
+/**
+ * A back end in memory for tests of the window's stores. It keeps the rules that matter to them:
+ * one workspace is open, requests that name another are refused, and a write on an outdated
+ * version is a conflict.
+ */
+export class FakeBackEnd extends HeldBridge {
+  root: string | null = null;
+  readonly drafts: DraftRecoveryEntry[] = [];
+  readonly sessions: Record<string, WorkspaceSession> = {};
+
+  constructor(readonly workspaces: Record<string, Record<string, string>>) {
+    super();
+    Object.assign(this.back, this.#operations);
+  }
+
+  get #files(): Record<string, string> {
+    return this.workspaces[this.root!]!;
+  }
+
+  #check(workspaceRoot?: string): void {
+    if (!this.root || (workspaceRoot && workspaceRoot !== this.root)) throw new Error('工作区已切换，请求已过期');
+  }
+
+  snapshot(): WorkspaceSnapshot | null {
+    if (!this.root) return null;
+    const name = this.root.slice(this.root.lastIndexOf('/') + 1);
+    return {
+      workspaceRoot: this.root,
+      workspaceName: name,
+      mode: 'single-book',
+      books: [{ id: '.', title: name, bookRoot: this.root, workspaceMode: 'single-book' }],
+      tree: Object.keys(this.#files).map((relPath) => ({
+        id: relPath,
+        name: relPath.slice(relPath.lastIndexOf('/') + 1),
+        relPath,
+        kind: 'file',
+        extension: '.md',
+      })),
+    };
+  }
+
+  readonly #operations: Back = {
+    'workspace:getSettings': () => ({ theme: 'harebloom', autoSaveEnabled: true }) as AppSettings,
+    'workspace:open': (root) => {
+      if (!root || !this.workspaces[root]) throw new Error(`找不到 ${root}`);
+      this.root = root;
+      return this.snapshot();
+    },
+    'workspace:close': () => {
+      this.root = null;
+      return null;
+    },
+    'workspace:refresh': () => this.snapshot(),
+    'bookshelf:list': () => ({ primaryVaultPath: null, primaryVaultName: null, books: [] }),
+    'session:load': (root) => this.sessions[root!] ?? null,
+    'session:save': (session) => {
+      this.#check(session.workspaceRoot);
+      const saved = { ...session, workspaceRoot: this.root!, updatedAt: '' };
+      this.sessions[this.root!] = saved;
+      return saved;
+    },
+    'drafts:listForWorkspace': (root) => this.drafts.filter((draft) => draft.workspaceRoot === root),
+    'drafts:save': (draft) => {
+      this.#check(draft.workspaceRoot);
+      const entry = { ...draft, workspaceRoot: draft.workspaceRoot ?? this.root!, updatedAt: '' };
+      this.drafts.push(entry);
+      return entry;
+    },
+    'drafts:clear': ({ workspaceRoot, relPath }) => {
+      this.#check(workspaceRoot);
+      const at = this.drafts.findIndex((draft) => draft.relPath === relPath);
+      if (at >= 0) this.drafts.splice(at, 1);
+      return { cleared: at >= 0 };
+    },
+    'file:read': (sent) => {
+      const { relPath, workspaceRoot } = typeof sent === 'string' ? { relPath: sent } : sent;
+      this.#check(workspaceRoot);
+      const content = this.#files[relPath];
+      if (content === undefined) throw new Error(`找不到工作区文件: ${relPath}`);
+      const file = { relPath, name: relPath, extension: '.md' as const, mtimeMs: 0, size: content.length };
+      return { ...file, workspaceRoot: this.root!, content, contentHash: hash(content) };
+    },
+    'file:write': ({ relPath, content, expectedHash, workspaceRoot }) => {
+      this.#check(workspaceRoot);
+      const onDisk = this.#files[relPath];
+      if (expectedHash && (onDisk === undefined || hash(onDisk) !== expectedHash)) {
+        throw new Error('CONFLICT: 文件已在其他窗口或外部被修改，请刷新后再保存');
+      }
+      this.#files[relPath] = content;
+      return { relPath, contentHash: hash(content), mtimeMs: 0, size: content.length };
+    },
+    'file:rename': ({ relPath, newName }) => {
+      const newRelPath = relPath.slice(0, relPath.lastIndexOf('/') + 1) + newName;
+      for (const path of Object.keys(this.#files)) {
+        if (path !== relPath && !path.startsWith(`${relPath}/`)) continue;
+        this.#files[newRelPath + path.slice(relPath.length)] = this.#files[path]!;
+        delete this.#files[path];
+      }
+      return { oldRelPath: relPath, newRelPath, scaffolded: false, snapshot: this.snapshot()! };
+    },
+  };
+}
+
+const hash = (content: string) => `#${content}`;
