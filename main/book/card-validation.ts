@@ -21,7 +21,7 @@ const MAX_SPARKLINE_POINTS = 100;
 export function validateCardCollection(input: unknown): CardCollection {
   if (!isPlainObject(input)) throw invalidCard('cards.json root must be an object');
   if (input.version !== 1) throw invalidCard('cards.json version must be 1');
-  const updatedAt = readText(input.updatedAt, 'updatedAt');
+  const updatedAt = readCardText(input.updatedAt, 'updatedAt');
   if (!Array.isArray(input.cards) || input.cards.length > MAX_CARDS) {
     throw invalidCard(`cards.json cards must be an array with at most ${MAX_CARDS} items`);
   }
@@ -34,10 +34,10 @@ export function validateCardCollection(input: unknown): CardCollection {
 }
 
 export const readCardTitle = (value: unknown, field: string) =>
-  cutText(readText(value, field).trim(), MAX_CARD_TITLE_CHARS);
+  cutText(readCardText(value, field).trim(), MAX_CARD_TITLE_CHARS);
 
 export const readCardContent = (value: unknown, field: string) =>
-  cutText(readText(value, field, { mayBeEmpty: true }), MAX_CARD_CONTENT_CHARS);
+  cutText(readCardText(value, field, { mayBeEmpty: true }), MAX_CARD_CONTENT_CHARS);
 
 /** Distinct tags, as many as a card may have. */
 export function sanitizeCardTags(value: unknown, field: string): string[] {
@@ -46,7 +46,7 @@ export function sanitizeCardTags(value: unknown, field: string): string[] {
   const tags = new Set<string>();
   for (const [index, tag] of value.entries()) {
     if (tags.size === MAX_CARD_TAGS) break;
-    tags.add(cutText(readText(tag, `${field}[${index}]`).trim(), MAX_TAG_CHARS));
+    tags.add(cutText(readCardText(tag, `${field}[${index}]`).trim(), MAX_TAG_CHARS));
   }
   return [...tags];
 }
@@ -62,7 +62,7 @@ export function validateCardOrigin(value: unknown, field: string): CardOrigin {
     case 'doc-excerpt': {
       const { createdAtLine: line } = value;
       const relPath = validateLinkedRelPath(value.relPath, `${field}.relPath`);
-      const snippet = readText(value.anchorSnippet, `${field}.anchorSnippet`, { mayBeEmpty: true });
+      const snippet = readCardText(value.anchorSnippet, `${field}.anchorSnippet`, { mayBeEmpty: true });
       if (line !== undefined && !(Number.isInteger(line) && (line as number) > 0)) {
         throw invalidCard(`${field}.createdAtLine must be a positive integer`);
       }
@@ -76,10 +76,10 @@ export function validateCardOrigin(value: unknown, field: string): CardOrigin {
     case 'storyline-export':
       return withoutUndefined({
         kind: 'storyline-export',
-        pageId: readText(value.pageId, `${field}.pageId`).trim(),
-        pageName: readText(value.pageName, `${field}.pageName`).trim(),
+        pageId: readCardText(value.pageId, `${field}.pageId`).trim(),
+        pageName: readCardText(value.pageName, `${field}.pageName`).trim(),
         nodeIds: readList(value.nodeIds, `${field}.nodeIds`, MAX_NODE_IDS).map((id, index) =>
-          readText(id, `${field}.nodeIds[${index}]`).trim(),
+          readCardText(id, `${field}.nodeIds[${index}]`).trim(),
         ),
         sparklinePoints: value.sparklinePoints === undefined ? undefined : readPoints(value.sparklinePoints, field),
       });
@@ -90,7 +90,7 @@ export function validateCardOrigin(value: unknown, field: string): CardOrigin {
 
 function validateCard(value: unknown, at: string): BookCard {
   if (!isPlainObject(value)) throw invalidCard(`${at} must be an object`);
-  const id = readText(value.id, `${at}.id`).trim();
+  const id = readCardText(value.id, `${at}.id`).trim();
   const title = readCardTitle(value.title, `${at}.title`);
   const content = value.content === undefined ? '' : readCardContent(value.content, `${at}.content`);
   const { color, pinnedTop } = value;
@@ -106,8 +106,8 @@ function validateCard(value: unknown, at: string): BookCard {
     tags: sanitizeCardTags(value.tags, `${at}.tags`),
     pinnedTop,
     origin: validateCardOrigin(value.origin, `${at}.origin`),
-    createdAt: readText(value.createdAt, `${at}.createdAt`),
-    updatedAt: readText(value.updatedAt, `${at}.updatedAt`),
+    createdAt: readCardText(value.createdAt, `${at}.createdAt`),
+    updatedAt: readCardText(value.updatedAt, `${at}.updatedAt`),
   });
 }
 
@@ -125,7 +125,7 @@ function readList(value: unknown, field: string, max: number): unknown[] {
   throw invalidCard(`${field} must be an array`);
 }
 
-function readText(value: unknown, field: string, { mayBeEmpty = false } = {}): string {
+export function readCardText(value: unknown, field: string, { mayBeEmpty = false } = {}): string {
   if (typeof value === 'string' && !value.includes('\0') && (mayBeEmpty || value.trim())) return value;
   throw invalidCard(`${field} must be a ${mayBeEmpty ? 'valid' : 'non-empty'} string`);
 }

@@ -1,5 +1,6 @@
 export * from './board';
 export * from './board-versions';
+export * from './card-export';
 export * from './card-validation';
 export * from './cards';
 export * from './file-facts';

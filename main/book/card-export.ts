@@ -1,0 +1,138 @@
+import { closeSync, mkdirSync, openSync, rmSync, writeFileSync } from 'node:fs';
+import { isAbsolute, join } from 'node:path';
+import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { type CardExportRequest, type CardExportResult, MAX_CARD_CONTENT_CHARS } from '#shared/records/cards';
+import { cutText } from '#shared/text/cut';
+import { trimmedText } from '#shared/values';
+import { SandboxError } from '../errors';
+import { assertNoSymlinkInChain, assertSafePathInput, isStrictlyInside, realPath } from '../workspace';
+import { readCardText, readCardTitle } from './card-validation';
+import { readBookCards, upsertBookCard } from './cards';
+
+/** The book that a card is exported into: its real folder and the names of its folders for notes. */
+export interface ExportTarget {
+  bookRoot: string;
+  materialFolders: ReadonlySet<string>;
+}
+
+const DEFAULT_EXPORT_DIR = '大纲';
+const MAX_DIRECT_EXPORT_MD_CHARS = 500_000;
+const MAX_BASE_NAME_CHARS = 80;
+const MAX_NAME_ATTEMPTS = 1000;
+
+/**
+ * Writes a card, or a text that a window hands over, as a new document of the book; no document is
+ * ever replaced. The card then names the document as its source, unless that is not wanted.
+ */
+export function exportBookCardToMarkdown(book: ExportTarget, request: CardExportRequest): CardExportResult {
+  const cardId = trimmedText(request.cardId);
+  const card = cardId === undefined ? undefined : findCard(book, cardId);
+  const title = card && !trimmedText(request.title) ? card.title : readCardTitle(request.title, 'title');
+  const content =
+    request.content === undefined
+      ? (card?.content ?? '')
+      : readCardText(request.content, 'content', { mayBeEmpty: true });
+  const limit = card ? MAX_CARD_CONTENT_CHARS : MAX_DIRECT_EXPORT_MD_CHARS;
+  if (content.length > limit) {
+    const shown = limit.toLocaleString('en-US');
+    throw new SandboxError('INVALID_CONTENT', `导出内容超过 ${shown} 字上限，请精简或分批导出`);
+  }
+  const folder = validateCardExportTargetDir(book, request.targetDir);
+  const relPath = writeNewDocument(book.bookRoot, folder, baseNameOf(title), markdownOf(title, content, card?.tags));
+  if (!card || request.bindOrigin === false) return { relPath, title };
+  try {
+    // The card may have changed or gone since it was read.
+    const current = findCard(book, card.id);
+    const origin = { kind: 'doc-whole', relPath } as const;
+    const bound = upsertBookCard(book.bookRoot, { id: current.id, title: current.title, origin });
+    return { relPath, title, card: bound.card, collection: bound.collection };
+  } catch (error) {
+    removeQuietly(join(book.bookRoot, relPath));
+    const reason = (error as Error).message;
+    throw new SandboxError('EXPORT_BIND_FAILED', `自动绑定卡片来源失败，已回滚清理新建文档 ${relPath}：${reason}`);
+  }
+}
+
+/** A folder below one of the book's folders for notes, with "/" between the segments. */
+export function validateCardExportTargetDir({ materialFolders }: ExportTarget, targetDir?: string): string {
+  if (!targetDir?.trim()) return DEFAULT_EXPORT_DIR;
+  assertSafePathInput(targetDir, '导出目录');
+  if (isAbsolute(targetDir) || /^([/\\]|[a-z]:)/i.test(targetDir)) {
+    throw new SandboxError('INVALID_PATH', '导出目录必须是相对路径');
+  }
+  const segments = targetDir.split(/[/\\]+/).filter(Boolean);
+  if (segments.length === 0 || segments.includes('.')) {
+    throw new SandboxError('PATH_TRAVERSAL', '导出目录包含非法路径跳转');
+  }
+  if (segments.some((segment) => segment.toLowerCase() === MANUSCRIPT_DIR_NAME)) {
+    throw new SandboxError('FORBIDDEN_MANUSCRIPT_WRITE', '禁止将卡片导出到正文目录（正文/ 严格只读）');
+  }
+  if (segments.some((segment) => segment.startsWith('.'))) {
+    throw new SandboxError('FORBIDDEN_PATH', '禁止将卡片导出到隐藏目录');
+  }
+  if (!materialFolders.has(segments[0]!)) {
+    throw new SandboxError('FORBIDDEN_WRITE_PATH', '仅允许将卡片导出到设定/人物/大纲/资料等允许的资料目录');
+  }
+  return segments.join('/');
+}
+
+function findCard({ bookRoot }: ExportTarget, id: string) {
+  const card = readBookCards(bookRoot).cards.find((each) => each.id === id);
+  if (!card) throw new SandboxError('CARD_NOT_FOUND', `找不到指定卡片: ${id}`);
+  return card;
+}
+
+function baseNameOf(title: string): string {
+  const name = title
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows refuses these in names too.
+    .replace(/[<>:"/\\|?*\x00-\x1f]/g, '-')
+    .replace(/\s+/g, ' ')
+    .replace(/^\.+|[. ]+$/g, '')
+    .trim();
+  return cutText(name, MAX_BASE_NAME_CHARS) || '未命名卡片';
+}
+
+function markdownOf(title: string, content: string, tags: readonly string[] = []): string {
+  const quoted = (text: string) => `"${text.replace(/[\\"]/g, '\\$&').replace(/\r\n?|\n/g, ' ')}"`;
+  const fields = [`title: ${quoted(title)}`, ...(tags.length > 0 ? [`tags: [${tags.map(quoted).join(', ')}]`] : [])];
+  const body = content.trim();
+  return ['---', ...fields, '---', '', `# ${title}`, ...(body ? ['', body] : []), ''].join('\n');
+}
+
+/** Takes the first free name of "name.md", "name (2).md" …, and answers the path from the book. */
+function writeNewDocument(bookRoot: string, folder: string, baseName: string, text: string): string {
+  const folderPath = join(bookRoot, folder);
+  assertNoSymlinkInChain(bookRoot, folderPath);
+  mkdirSync(folderPath, { recursive: true });
+  if (!isStrictlyInside(bookRoot, realPath(folderPath))) throw new SandboxError('PATH_TRAVERSAL', '导出目标目录越界');
+  for (let attempt = 1; attempt <= MAX_NAME_ATTEMPTS; attempt++) {
+    const name = `${baseName}${attempt === 1 ? '' : ` (${attempt})`}.md`;
+    if (writeIfFree(join(folderPath, name), text)) return `${folder}/${name}`;
+  }
+  throw new SandboxError('EXPORT_CONFLICT', '导出目录中同名文件过多，请更换卡片标题后重试');
+}
+
+function writeIfFree(path: string, text: string): boolean {
+  let file: number;
+  try {
+    file = openSync(path, 'wx');
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false;
+    throw error;
+  }
+  try {
+    writeFileSync(file, text, { flush: true });
+  } catch (error) {
+    removeQuietly(path);
+    throw error;
+  } finally {
+    closeSync(file);
+  }
+  return true;
+}
+
+function removeQuietly(path: string): void {
+  try {
+    rmSync(path);
+  } catch {}
+}
