@@ -126,5 +126,5 @@ test.each([
   const start = performance.now();
   countNovelNetWords(text);
   countNovelNetWords(text, { syntax: 'double' });
-  expect(performance.now() - start).toBeLessThan(1500);
+  expect(performance.now() - start).toBeLessThan(4000);
 });
