@@ -91,4 +91,4 @@ export class HeldBridge {
 }
 
 /** Resolves when everything that was ready to run has run. */
-const allSettled = () => new Promise<void>((resolve) => setImmediate(resolve));
+export const allSettled = () => new Promise<void>((resolve) => setImmediate(resolve));

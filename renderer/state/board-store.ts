@@ -79,6 +79,12 @@ export const useBoardStore = create<BoardFields & BoardActions>()((set, get) => 
    * The board as the back end last told it, and the edits it has not answered yet. While there are any,
    * the window shows its own board: each thing told meanwhile lacks the edits that came after it.
    */
+  const nothingHeld = () => ({
+    stored: null as BoardDocument | null,
+    underway: 0,
+    /** Of an edit since the window last showed what is stored. */
+    failure: null as string | null,
+  });
   let held = nothingHeld();
 
   const isShown = (bookRoot: string) => samePathHere(bookRoot, get().bookRoot);
@@ -211,13 +217,6 @@ export const useBoardStore = create<BoardFields & BoardActions>()((set, get) => 
 onDocumentSaved(({ id, bookRoot }) => {
   const { board, loadOutlinePresetData } = useBoardStore.getState();
   if (board || useWorkspaceStore.getState().bottomDrawerOpen) void loadOutlinePresetData(id, bookRoot);
-});
-
-const nothingHeld = () => ({
-  stored: null as BoardDocument | null,
-  underway: 0,
-  /** Of an edit since the window last showed what is stored. */
-  failure: null as string | null,
 });
 
 /** The back end has the last word on operations that don't fit: its board may be ahead of the shown one. */
