@@ -7,7 +7,7 @@ import { trimmedText } from '#shared/values';
 import { SandboxError } from '../errors';
 import { assertNoSymlinkInChain, assertSafePathInput, isStrictlyInside, realPath } from '../workspace';
 import { readCardText, readCardTitle } from './card-validation';
-import { readBookCards, upsertBookCard } from './cards';
+import { cardNotFound, readBookCards, upsertBookCard } from './cards';
 
 /** The book that a card is exported into: its real folder and the names of its folders for notes. */
 export interface ExportTarget {
@@ -78,7 +78,7 @@ export function validateCardExportTargetDir({ materialFolders }: ExportTarget, t
 
 function findCard({ bookRoot }: ExportTarget, id: string) {
   const card = readBookCards(bookRoot).cards.find((each) => each.id === id);
-  if (!card) throw new SandboxError('CARD_NOT_FOUND', `找不到指定卡片: ${id}`);
+  if (!card) throw cardNotFound(id);
   return card;
 }
 

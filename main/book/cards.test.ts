@@ -45,6 +45,7 @@ describe('a card box', () => {
     const before = readFileSync(file(), 'utf8');
     expect(deleteBookCard(book, 'x')).toMatchObject({ deleted: false });
     expect(() => upsertBookCard(book, { title: ' ' })).toThrow('title must be a non-empty string');
+    expect(() => upsertBookCard(book, { id: 'x', title: 'a', mustExist: true })).toThrow('找不到指定卡片: x');
     expect(() => upsertBookCard(book, { title: 'a', tags: [''] })).toThrow('tags[0] must be a non-empty string');
     expect(readFileSync(file(), 'utf8')).toBe(before);
     expect(deleteBookCard(book, ` ${card.id}`)).toMatchObject({ deleted: true, collection: { cards: [] } });

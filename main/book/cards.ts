@@ -49,6 +49,7 @@ export function upsertBookCard(
   const id = trimmedText(input.id);
   const index = cards.findIndex((each) => each.id === id);
   const old = cards[index];
+  if (!old && input.mustExist) throw cardNotFound(id);
   const card: BookCard = withoutUndefined({
     id: id ?? newCardId(cards),
     title: readCardTitle(input.title, 'title'),
@@ -62,6 +63,8 @@ export function upsertBookCard(
   });
   return { card, ...writeBookCards(bookRoot, old ? cards.with(index, card) : [card, ...cards], now) };
 }
+
+export const cardNotFound = (id: string | undefined) => new SandboxError('CARD_NOT_FOUND', `找不到指定卡片: ${id}`);
 
 /** Board pages may go on naming a deleted card. */
 export function deleteBookCard(

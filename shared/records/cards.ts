@@ -42,7 +42,10 @@ export type CardOrigin =
 
 /** With the id of a card, what is absent stays as it is; else a new card is made. */
 export type CardInput = Pick<BookCard, 'title'> &
-  Partial<Pick<BookCard, 'id' | 'content' | 'color' | 'tags' | 'pinnedTop' | 'origin'>>;
+  Partial<Pick<BookCard, 'id' | 'content' | 'color' | 'tags' | 'pinnedTop' | 'origin'>> & {
+    /** A card that was deleted meanwhile is refused instead of made anew. */
+    mustExist?: boolean;
+  };
 
 /** Without `cardId` the title and content are written as they are given. */
 export interface CardExportRequest {

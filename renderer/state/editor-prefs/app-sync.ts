@@ -1,8 +1,10 @@
 import type { AppSettings, ExpansionPrefs } from '#shared/records/settings';
 import { answered, newestOnly } from '../bridge';
+import { onLeaving } from '../held-back-edits';
 
 let listener: (settings: AppSettings) => void = () => {};
 let timer: ReturnType<typeof setTimeout> | undefined;
+let held: ExpansionPrefs | undefined;
 let underway = false;
 const request = newestOnly();
 
@@ -12,23 +14,29 @@ export function registerAppSettingsSyncListener(onSettings: (settings: AppSettin
 }
 
 /** While this window's own change is on its way, what the settings say is older. */
-export const isSyncPending = (): boolean => timer !== undefined || underway;
+export const isSyncPending = (): boolean => held !== undefined || underway;
 
 /** Hands the expansion preferences to the back end; a newer call makes one that still waits void. */
 export function syncToAppSettings(expansionPrefs: ExpansionPrefs, delayMs: number): void {
-  const isNewest = request();
+  request();
   clearTimeout(timer);
-  timer = undefined;
-  const send = async () => {
-    timer = undefined;
-    const settings = globalThis.novelApi?.settings;
-    if (!settings) return;
-    underway = true;
-    const answer = await answered(settings.updateApp({ expansionPrefs }));
-    if (!isNewest()) return;
-    underway = false;
-    if (answer.ok) listener(answer.data);
-  };
+  held = expansionPrefs;
   if (delayMs > 0) timer = setTimeout(send, delayMs);
   else void send();
 }
+
+async function send(): Promise<void> {
+  clearTimeout(timer);
+  const expansionPrefs = held;
+  held = undefined;
+  const settings = globalThis.novelApi?.settings;
+  if (!settings || !expansionPrefs) return;
+  const isNewest = request();
+  underway = true;
+  const answer = await answered(settings.updateApp({ expansionPrefs }));
+  if (!isNewest()) return;
+  underway = false;
+  if (answer.ok) listener(answer.data);
+}
+
+onLeaving(send);

@@ -1,4 +1,5 @@
 import { answered } from '../bridge';
+import { saveHeldBackEdits } from '../held-back-edits';
 import { clearPendingDockOpens, getDockApi, openWorkspaceTab, panelPath, whenDockReady } from '../tab-bridge';
 import { sameWorkspace, untilNewEpoch } from './belonging';
 import type { BookTabTransitions } from './book-tabs';
@@ -146,6 +147,8 @@ export function createUnsavedWorkActions(
       set(({ viewStates }) => ({ viewStates: { ...viewStates, [relPath]: viewState } })),
 
     async saveWorkspaceSessionNow() {
+      // Every way out of a workspace or the window passes here.
+      await saveHeldBackEdits();
       const { restoringSession, snapshot, openFiles, activeBookId, activeRelPath, viewStates } = get();
       if (!globalThis.novelApi || restoringSession || !snapshot) return;
       const openRelPaths =

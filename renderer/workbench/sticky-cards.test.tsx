@@ -1,0 +1,110 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { BookCard, CardCollection } from '#shared/records/cards';
+import { HeldBridge } from '../../tests/held-bridge';
+import { useCardStore } from '../state/card-store';
+import { useWorkspaceStore } from '../state/workspace-store';
+import { FloatingStickyCards } from './sticky-cards';
+
+const card = (fields: Partial<BookCard> = {}) =>
+  ({ id: '1', title: '潮汐表', content: '初三', color: 'yellow', ...fields }) as BookCard;
+const boxOf = (...cards: BookCard[]): CardCollection => ({ version: 1, updatedAt: '', cards });
+
+let bridge: HeldBridge;
+let root: Root;
+const store = useCardStore.getState;
+const saves = () => bridge.waiting('cards:upsert').map(({ bookRoot, input }) => ({ bookRoot, ...input }));
+const field = (label: string) => document.querySelector<HTMLInputElement>(`[aria-label="${label}"]`)!;
+const text = () => field('悬浮便签内容').value;
+
+function type(value: string) {
+  const area = field('悬浮便签内容');
+  Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')!.set!.call(area, value);
+  act(() => void area.dispatchEvent(new Event('input', { bubbles: true })));
+}
+const pause = () => act(() => void vi.advanceTimersByTime(450));
+const answer = (saved: BookCard, index = 0) =>
+  act(() => bridge.answer('cards:upsert', { collection: boxOf(saved), card: saved }, index));
+
+beforeEach(async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  bridge = new HeldBridge();
+  store().clearCards();
+  store().initCardsSubscription();
+  useWorkspaceStore.setState({ viewMode: 'workbench' });
+  void store().loadCards('a', '/a');
+  await bridge.answer('cards:list', boxOf(card()));
+  store().pinFloatingCard('1');
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+  act(() => root.render(<FloatingStickyCards />));
+});
+afterEach(() => {
+  act(() => root.unmount());
+  vi.useRealTimers();
+});
+
+test('what is typed after a save was sent outlives the answer', async () => {
+  type('初三 高潮');
+  expect(saves()).toEqual([]);
+  pause();
+  expect(saves()).toEqual([{ bookRoot: '/a', id: '1', title: '潮汐表', content: '初三 高潮', mustExist: true }]);
+  type('初三 高潮 21:10');
+  await answer(card({ content: '初三 高潮' }));
+  expect(text()).toBe('初三 高潮 21:10');
+  pause();
+  await answer(card({ content: '初三 高潮 21:10' }));
+  await act(() =>
+    bridge.push('cards:changed', { bookId: 'a', bookRoot: '/a', collection: boxOf(card({ content: '别处改的' })) }),
+  );
+  expect(text()).toBe('别处改的');
+});
+
+test('a note left for another book is saved into its own', async () => {
+  type('临走写的');
+  await act(async () => void store().loadCards('b', '/b'));
+  expect(document.querySelector('.note')).toBeNull();
+  expect(saves()).toMatchObject([{ bookRoot: '/a', content: '临走写的' }]);
+});
+
+test('the workspace is left only when the notes are saved', async () => {
+  type('还没存');
+  const opening = useWorkspaceStore.getState().openWorkspace('/b');
+  await act(async () => {});
+  expect(bridge.count('workspace:open')).toBe(0);
+  await answer(card({ content: '还没存' }));
+  expect(bridge.count('workspace:open')).toBe(1);
+  await bridge.refuse('workspace:open', '找不到');
+  await opening;
+});
+
+test('a refused save keeps the text, says so and is tried again', async () => {
+  type('磁盘满时写的');
+  pause();
+  await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
+  await act(() =>
+    bridge.push('cards:changed', { bookId: 'a', bookRoot: '/a', collection: boxOf(card({ updatedAt: '新' })) }),
+  );
+  expect(text()).toBe('磁盘满时写的');
+  expect(document.querySelector('[role=alert]')?.textContent).toBe('未能保存');
+  act(() => field('取消置顶悬浮').click());
+  expect(saves()).toMatchObject([{ content: '磁盘满时写的' }]);
+});
+
+test('a card that was deleted meanwhile is not made anew', async () => {
+  type('晚了一步');
+  await act(() => bridge.push('cards:changed', { bookId: 'a', bookRoot: '/a', collection: boxOf() }));
+  pause();
+  expect(document.querySelector('.note')).toBeNull();
+  expect(bridge.count('cards:upsert')).toBe(0);
+});
+
+test('a colour is saved at once, and shows when it is stored', async () => {
+  act(() => field('颜色 blue').click());
+  expect(saves()).toMatchObject([{ color: 'blue', title: '潮汐表', content: '初三' }]);
+  expect(field('颜色 yellow').checked).toBe(true);
+  await answer(card({ color: 'blue' }));
+  expect(field('颜色 blue').checked).toBe(true);
+});

@@ -1,0 +1,222 @@
+import './sticky-note.css';
+import { type CSSProperties, type PointerEvent, useEffect, useReducer, useRef, useState } from 'react';
+import { CaretDown } from '#icon/CaretDown';
+import { CaretUp } from '#icon/CaretUp';
+import { DotsSixVertical } from '#icon/DotsSixVertical';
+import { PushPinSlash } from '#icon/PushPinSlash';
+import type { BookCard, BookCardColor } from '#shared/records/cards';
+import { ColorDots } from '../controls/color-dots';
+import { clampFloatingPosition, type FloatingPosition, MAX_FLOATING_CARDS, useCardStore } from '../state/card-store';
+import { onLeaving } from '../state/held-back-edits';
+import { samePathHere } from '../state/workspace-path';
+import { useWorkspaceStore } from '../state/workspace-store';
+
+/** What a note saves of its card; a colour only when the writer chose one. */
+interface NoteEdit {
+  title: string;
+  content: string;
+  color?: BookCardColor;
+}
+
+/** The cards that the writer pinned, floating over the workbench as notes to write on. */
+export function FloatingStickyCards() {
+  const inWorkbench = useWorkspaceStore((state) => state.viewMode === 'workbench');
+  const { bookId, bookRoot, cards, floatingCardIds, floatingPositions, setFloatingPosition, unpinFloatingCard } =
+    useCardStore();
+  const [, redraw] = useReducer((count: number) => count + 1, 0);
+
+  useEffect(() => {
+    const keepInside = () => {
+      const store = useCardStore.getState();
+      for (const id of store.floatingCardIds) {
+        const position = store.floatingPositions[id];
+        if (position) store.setFloatingPosition(id, position);
+      }
+      redraw();
+    };
+    window.addEventListener('resize', keepInside);
+    return () => window.removeEventListener('resize', keepInside);
+  }, []);
+
+  if (!inWorkbench || floatingCardIds.length === 0) return null;
+  return (
+    <section aria-label="置顶悬浮便签层">
+      {floatingCardIds.slice(0, MAX_FLOATING_CARDS).map((id, i) => {
+        const card = cards.find((each) => each.id === id);
+        if (!card) return null;
+        const position = floatingPositions[id] ?? { x: 420 + 24 * i, y: 84 + 36 * i };
+        return (
+          <FloatingStickyCardItem
+            key={id}
+            card={card}
+            position={position}
+            onMove={setFloatingPosition}
+            onUnpin={unpinFloatingCard}
+            onUpsert={(id, edit) => saveNote(bookId, bookRoot, id, edit)}
+          />
+        );
+      })}
+    </section>
+  );
+}
+
+/** Saves into the book that the note belongs to, whichever is in view by then. */
+async function saveNote(bookId: string | null, bookRoot: string | null, id: string, edit: NoteEdit): Promise<boolean> {
+  const { bookRoot: inView, cards, upsertCardForBook } = useCardStore.getState();
+  const isDeleted = samePathHere(inView, bookRoot) && !cards.some((card) => card.id === id);
+  if (isDeleted) return true;
+  const saved = await upsertCardForBook(bookId, bookRoot, { id, ...edit, mustExist: true });
+  return saved.ok;
+}
+
+interface FloatingStickyCardItemProps {
+  card: BookCard;
+  position: FloatingPosition;
+  onMove: (id: string, position: FloatingPosition) => void;
+  onUnpin: (id: string) => void;
+  /** Answers whether the edit was stored. */
+  onUpsert: (id: string, edit: NoteEdit) => Promise<boolean>;
+}
+
+export function FloatingStickyCardItem({ card, position, onMove, onUnpin, onUpsert }: FloatingStickyCardItemProps) {
+  const [collapsed, setCollapsed] = useState(false);
+  const { title, content, failed, type, save } = useSavedText(card, onUpsert);
+  const { x, y } = clampFloatingPosition(position);
+  const Fold = collapsed ? CaretDown : CaretUp;
+  const foldLabel = collapsed ? '展开便签' : '折叠便签';
+
+  return (
+    <section
+      className="note"
+      aria-label={`悬浮便签：${card.title}`}
+      style={{ '--note': `var(--note-${card.color})`, left: x, top: y } as CSSProperties}
+      onBlur={() => save()}
+    >
+      <header className="note-head" title="按住拖动便签位置" {...useDrag({ x, y }, (to) => onMove(card.id, to))}>
+        <DotsSixVertical className="icon" />
+        <input
+          value={title}
+          placeholder="便签标题…"
+          aria-label="悬浮便签标题"
+          title={title}
+          onChange={(event) => type({ title: event.target.value })}
+        />
+        <button
+          type="button"
+          className="tool"
+          title={foldLabel}
+          aria-label={foldLabel}
+          onClick={() => setCollapsed(!collapsed)}
+        >
+          <Fold className="icon" weight="bold" />
+        </button>
+        <button
+          type="button"
+          className="tool"
+          title="取消置顶悬浮"
+          aria-label="取消置顶悬浮"
+          onClick={() => {
+            save();
+            onUnpin(card.id);
+          }}
+        >
+          <PushPinSlash className="icon" />
+        </button>
+      </header>
+      {!collapsed && (
+        <>
+          <textarea
+            className="note-text"
+            value={content}
+            placeholder="记录随手要点，自动保存…"
+            aria-label="悬浮便签内容"
+            onChange={(event) => type({ content: event.target.value })}
+          />
+          <footer className="note-foot">
+            <ColorDots label="切换便签颜色" value={card.color} onPick={save} nameOf={(color) => `颜色 ${color}`} />
+            {failed ? <b role="alert">未能保存</b> : '自动同步'}
+          </footer>
+        </>
+      )}
+    </section>
+  );
+}
+
+const SAVE_DELAY_MS = 450;
+
+/**
+ * The text of a card while it is written on: what was typed, until it is stored, else what the card says.
+ * It is saved after a pause, on `save`, and before the note or its book goes away.
+ */
+function useSavedText(card: BookCard, onUpsert: FloatingStickyCardItemProps['onUpsert']) {
+  type Typed = Pick<BookCard, 'title' | 'content'>;
+  const [shown, show] = useState<{ typed: Typed | null; failed: boolean }>({ typed: null, failed: false });
+  const latest = useRef({ card, onUpsert });
+  latest.current = { card, onUpsert };
+
+  const [keeper] = useState(() => {
+    let typed: Typed | null = null;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    let underway: { typed: Typed | null; done: Promise<void> } | undefined;
+
+    function save(color?: BookCardColor): Promise<void> {
+      clearTimeout(timer);
+      const { card, onUpsert } = latest.current;
+      const isStored = !typed || underway?.typed === typed;
+      if (isStored && !color) return underway?.done ?? Promise.resolve();
+      const { title, content } = typed ?? card;
+      const edit = { title: title.trim() || card.title || '未命名卡片', content, ...(color && { color }) };
+      const mine = { typed, done: onUpsert(card.id, edit).then(settle) };
+      underway = mine;
+      return mine.done;
+
+      function settle(saved: boolean) {
+        if (underway !== mine) return;
+        underway = undefined;
+        if (saved && typed === mine.typed) typed = null;
+        show({ typed, failed: !saved });
+      }
+    }
+
+    return {
+      save,
+      type(change: Partial<Typed>) {
+        const { title, content } = typed ?? latest.current.card;
+        typed = { title, content, ...change };
+        show((before) => ({ ...before, typed }));
+        clearTimeout(timer);
+        timer = setTimeout(save, SAVE_DELAY_MS);
+      },
+    };
+  });
+
+  useEffect(() => {
+    const forget = onLeaving(keeper.save);
+    return () => {
+      forget();
+      void keeper.save();
+    };
+  }, [keeper]);
+
+  const { title, content } = shown.typed ?? card;
+  return { title, content, failed: shown.failed, ...keeper };
+}
+
+/** Lets an element be dragged by everything on it but its fields and buttons. */
+function useDrag({ x, y }: FloatingPosition, moveTo: (position: FloatingPosition) => void) {
+  const grip = useRef<FloatingPosition | null>(null);
+  return {
+    onPointerDown(event: PointerEvent<HTMLElement>) {
+      if (event.button !== 0 || (event.target as Element).closest('button, input')) return;
+      event.preventDefault();
+      event.currentTarget.setPointerCapture(event.pointerId);
+      grip.current = { x: x - event.clientX, y: y - event.clientY };
+    },
+    onPointerMove({ clientX, clientY }: PointerEvent) {
+      if (grip.current) moveTo({ x: grip.current.x + clientX, y: grip.current.y + clientY });
+    },
+    onLostPointerCapture() {
+      grip.current = null;
+    },
+  };
+}
