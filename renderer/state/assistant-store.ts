@@ -3,7 +3,7 @@ import type { NovelApi } from '#shared/bridge';
 import type { IpcResult } from '#shared/ipc';
 import type { AssistantEvent, AssistantScope, AssistantSendPayload, BookRuntimeState } from '#shared/records/assistant';
 import { answered, newestOnly } from './bridge';
-import { sameWorkspacePath } from './workspace-path';
+import { samePathHere } from './workspace-path';
 
 interface AssistantState {
   /** The assistant of the book in view; null until it was loaded. */
@@ -160,7 +160,7 @@ export const scopeFromRuntime = (runtime: BookRuntimeState | null): AssistantSco
   runtime ? { bookId: runtime.bookId, bookRoot: runtime.bookRoot, bookTitle: runtime.bookTitle } : {};
 
 function sameBookKey(a: string | null | undefined, b: string | null | undefined): boolean {
-  return a && b ? sameWorkspacePath(a, b, globalThis.novelApi?.platform ?? '') : a === b;
+  return a && b ? samePathHere(a, b) : a === b;
 }
 
 /** The same runtime when the event changes nothing in it. */

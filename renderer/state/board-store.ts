@@ -8,8 +8,6 @@ import { answered, newestOnly, onlyForward } from './bridge';
 import { samePathHere } from './workspace-path';
 import { onDocumentSaved, useWorkspaceStore } from './workspace-store';
 
-export { toBookRelPath, toWorkspaceRelPath } from './workspace-path';
-
 interface BoardFields {
   /** The book asked for last. */
   bookId: string | null;

@@ -1,7 +1,8 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { BookCard, CardCollection } from '#shared/records/cards';
 import { HeldBridge } from '../../tests/held-bridge';
-import { allocateFloatingPosition, clampFloatingPosition, useCardStore } from './card-store';
+import { useCardStore } from './card-store';
+import { allocateFloatingPosition, clampFloatingPosition } from './floating-cards';
 
 const card = (id: string, title = id) => ({ id, title }) as BookCard;
 const boxOf = (...cards: BookCard[]): CardCollection => ({ version: 1, updatedAt: '', cards });

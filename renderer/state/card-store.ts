@@ -10,8 +10,6 @@ import {
 } from './floating-cards';
 import { samePathHere } from './workspace-path';
 
-export * from './floating-cards';
-
 /** The type of a card that is dragged between views. */
 export const CARD_DND_MIME = 'application/x-quilvane-card';
 

@@ -77,10 +77,14 @@ test('a change here keeps what another window changed, in storage and in the set
   expect(bridge.asked.at(-1)!.sent).toMatchObject({ expansionPrefs: { stylePrompt: '冷峻' } });
 });
 
-test('a quick action without text while it is retyped does not cost the writer the other three', () => {
+test('a quick action without text while it is retyped does not cost the writer the other three', async () => {
+  const listener = vi.fn();
+  registerAppSettingsSyncListener(listener);
   prefs().updateSelectionQuickAction('polish', { label: '润' });
   prefs().updateSelectionQuickAction('polish', { label: '' });
   prefs().toggleLivePreview();
+  await allSettled();
+  prefs().syncFromAppSettings(listener.mock.lastCall![0].expansionPrefs);
   expect(prefs().selectionQuickActions[0]!.label).toBe('');
   expect(stored().selectionQuickActions[0].label).toBe('润');
 });

@@ -167,16 +167,19 @@ export const useEditorPrefsStore = create<EditorPrefsState>()((set, get) => {
     syncFromAppSettings(prefs) {
       if (!prefs || isSyncPending()) return;
       const stylePrompt = cutText(prefs.stylePrompt?.trim() ?? '', MAX_STYLE_PROMPT_CHARS);
-      const { expansionStylePrompt: typed, selectionQuickActions } = get();
+      const { expansionStylePrompt: typed, selectionQuickActions: own } = get();
+      const quickActions = completeQuickActions(prefs.selectionQuickActions);
+      const ownComplete = completeQuickActions(own);
       const changed = {
         expansionSyntax: prefs.syntax,
         expansionPrefix: prefs.prefix,
         expansionQuickMode: prefs.quickMode,
         expansionDefaultLength: prefs.defaultLength,
         autoIncludeMaterials: prefs.autoIncludeMaterials,
-        // Blanks at the end belong to the word that is typed next.
+        // What the writer is in the middle of typing, blanks at its end included, outlives its own echo.
         expansionStylePrompt: stylePrompt === typed.trim() ? typed : stylePrompt,
-        selectionQuickActions: completeQuickActions(prefs.selectionQuickActions) ?? selectionQuickActions,
+        selectionQuickActions:
+          quickActions && ownComplete && !isDeepEqual(quickActions, ownComplete) ? quickActions : own,
       };
       set(changed);
       keep(changed);
@@ -190,6 +193,8 @@ onDocumentSaved(({ id, bookRoot }) => {
   void refreshBookIndex(id, bookRoot);
   void refreshWritingStats(id, bookRoot);
 });
+
+const isDeepEqual = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
 
 const expansionPrefsOf = (prefs: PersistedGlobalPrefs): ExpansionPrefs => ({
   syntax: prefs.expansionSyntax,

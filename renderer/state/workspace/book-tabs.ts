@@ -1,6 +1,6 @@
 import type { BookshelfEntry } from '#shared/records/bookshelf';
 import { clearPendingDockOpens, openWorkspaceTab } from '../tab-bridge';
-import { sameWorkspacePath } from '../workspace-path';
+import { samePathHere } from '../workspace-path';
 import type { GetState, SetState } from './slice';
 import type { WorkspaceTransitions } from './transitions';
 import { findFirstChapterRelPath, resolveBookIdForRelPath } from './tree';
@@ -29,7 +29,7 @@ export function createBookTabTransitions(
   }
 
   async function performSwitchBookTab(bookRoot: string) {
-    const tab = get().openBookTabs.find((other) => isSame(other.bookRoot, bookRoot));
+    const tab = get().openBookTabs.find((other) => samePathHere(other.bookRoot, bookRoot));
     return open({ ...tab, bookRoot }, { kind: 'switch-book-tab', bookRoot });
   }
 
@@ -47,7 +47,7 @@ export function createBookTabTransitions(
 
     async performCloseBookTab(bookRoot) {
       const tabs = get().openBookTabs;
-      const closed = tabs.findIndex((tab) => isSame(tab.bookRoot, bookRoot));
+      const closed = tabs.findIndex((tab) => samePathHere(tab.bookRoot, bookRoot));
       const remaining = tabs.filter((_, index) => index !== closed);
       if (!isOpenBook(get, bookRoot)) return set({ openBookTabs: remaining });
 
@@ -114,16 +114,14 @@ const entryTab = ({ bookRoot, title, coverColorIndex }: BookshelfEntry): BookTab
   coverColorIndex,
 });
 
-const isSame = (a: string, b: string | undefined) => sameWorkspacePath(a, b, globalThis.novelApi?.platform ?? '');
-
-const isOpenBook = (get: GetState, bookRoot: string) => isSame(bookRoot, get().snapshot?.workspaceRoot);
+const isOpenBook = (get: GetState, bookRoot: string) => samePathHere(bookRoot, get().snapshot?.workspaceRoot);
 
 /** Records the tab of the open workspace's book and shows the book with one of its documents. */
 async function showBook(set: SetState, get: GetState, tab: Partial<BookTab> & { bookRoot: string }): Promise<void> {
   const { snapshot, openBookTabs } = get();
   if (!snapshot) return;
   const title = tab.title || snapshot.workspaceName;
-  const known = openBookTabs.findIndex((other) => isSame(other.bookRoot, tab.bookRoot));
+  const known = openBookTabs.findIndex((other) => samePathHere(other.bookRoot, tab.bookRoot));
   const bookId = snapshot.books[0]?.id ?? '.';
   set({
     openBookTabs:

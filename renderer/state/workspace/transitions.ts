@@ -2,7 +2,7 @@ import type { IpcResult } from '#shared/ipc';
 import type { WorkspaceSnapshot } from '#shared/records/workspace';
 import { answered, newestOnly } from '../bridge';
 import { clearPendingDockOpens } from '../tab-bridge';
-import { sameWorkspacePath } from '../workspace-path';
+import { samePathHere } from '../workspace-path';
 import { bumpWorkspaceEpoch, sameWorkspace } from './belonging';
 import { saveUntilClean, unsavedBuffers } from './buffers';
 import type { GetState, SetState } from './slice';
@@ -274,7 +274,7 @@ export function createWorkspaceActions(
       const answer = await answered(novelApi!.workspace.refresh());
       if (!answer.ok || !answer.data || !isHere()) return;
       // The back end may be half-way to another workspace, whose tree does not belong beside these documents.
-      if (!sameWorkspacePath(answer.data.workspaceRoot, get().snapshot?.workspaceRoot, novelApi!.platform)) return;
+      if (!samePathHere(answer.data.workspaceRoot, get().snapshot?.workspaceRoot)) return;
       set({ snapshot: answer.data, activeBookId: pickInitialBookId(answer.data, get().activeBookId) });
     },
 
@@ -307,7 +307,7 @@ export function createWorkspaceActions(
       await get().refreshWorkspace();
       for (const { type, relPath, workspaceRoot } of events) {
         const root = get().snapshot?.workspaceRoot;
-        if (workspaceRoot && !sameWorkspacePath(workspaceRoot, root, globalThis.novelApi?.platform ?? '')) continue;
+        if (workspaceRoot && !samePathHere(workspaceRoot, root)) continue;
         // A file replaced from outside comes as "unlink" and "add".
         if (type === 'change' || type === 'add') await get().syncExternalFileChange(relPath);
       }
