@@ -10,13 +10,16 @@ const STAMP = join(root, 'dist', '.built');
 const external = (id) =>
   id.startsWith('node:') || (!id.startsWith('#') && !id.startsWith('.') && !/^([a-zA-Z]:)?[\\/]/.test(id));
 
-export async function buildBackEnd() {
+const PROGRAM = { main: join(root, 'main/main.ts'), 'find-browser': join(root, 'host/browser/find.ts') };
+
+/** Other entries than the program's get the workers beside them too. */
+export async function buildBackEnd(entries = PROGRAM, folder = 'dist/main') {
   const { rolldown } = await import('rolldown');
   const workers = filesIn(join(root, 'main')).filter((file) => file.endsWith('.worker.ts'));
-  const input = { main: join(root, 'main/main.ts'), 'find-browser': join(root, 'host/browser/find.ts') };
+  const input = { ...entries };
   for (const file of workers) input[basename(file, '.ts')] = file;
   const bundle = await rolldown({ input, platform: 'node', external, cwd: root });
-  await bundle.write({ dir: join(root, 'dist/main'), format: 'esm', sourcemap: true, cleanDir: true });
+  await bundle.write({ dir: join(root, folder), format: 'esm', sourcemap: true, cleanDir: true });
   await bundle.close();
 }
 
@@ -42,7 +45,7 @@ export async function buildWhenStale() {
   if (stale) await run('node', ['scripts/build.mjs']);
 }
 
-function filesIn(path) {
+export function filesIn(path) {
   if (!existsSync(path)) return [];
   if (!statSync(path).isDirectory()) return [path];
   return readdirSync(path, { withFileTypes: true, recursive: true })

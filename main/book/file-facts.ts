@@ -1,33 +1,25 @@
+import { once } from 'node:events';
 import { readFileSync, rmSync, statSync } from 'node:fs';
 import Database from 'better-sqlite3';
-import { countNovelNetWords } from '#shared/text/net-words';
 import { takeTurns } from '../turns';
+import { startWorker } from '../worker';
+import { FACTS_VERSION, factsOf, type TextFacts } from './text-facts';
 
-/** What one reading of a document tells. Another fact is another field here and in `factsOf`. */
-export interface TextFacts {
-  words: number;
-}
-
-const factsOf = (text: string): TextFacts => ({ words: countNovelNetWords(text) });
-
-/** To be raised whenever `factsOf` tells more or something else: all that was kept is then forgotten. */
-const FACTS_VERSION = 1;
-
-export interface FileFacts extends TextFacts {
-  /** When the file was last changed. */
-  mtimeMs: number;
-}
+/** Many may hold the same record; nobody changes it. */
+export type FileFacts = Readonly<TextFacts & { /** When the file was last changed. */ mtimeMs: number }>;
 
 /** The facts of a file and how it looked when they were taken. */
 interface Kept {
   size: bigint;
   mtimeNs: bigint;
   ctimeNs: bigint;
-  facts: TextFacts;
+  facts: FileFacts;
 }
 
 /** How coarse the times of files may be: a file changed so recently may change again without showing it. */
 const TIME_GRAIN_MS = 20;
+/** A document longer than this would hold up everybody while it is read. */
+const MAX_READ_HERE = 512 * 1024;
 
 /**
  * Knows facts about the documents of all books and reads a file again only after it has changed.
@@ -52,7 +44,8 @@ export class FileFactsStore {
       fresh = new Map();
     };
     for (const path of paths) {
-      answers.push(this.#read(path, fresh));
+      const facts = this.#read(path, fresh);
+      answers.push(facts instanceof Promise ? await facts : facts);
       if (fresh.size >= 1000) store();
       await turn();
     }
@@ -65,22 +58,33 @@ export class FileFactsStore {
     this.#table = null;
   }
 
-  #read(path: string, fresh: Map<string, Kept>): FileFacts | null {
+  #read(path: string, fresh: Map<string, Kept>): FileFacts | null | Promise<FileFacts | null> {
     try {
       // Before the text is read, so that a change in between shows the next time.
       const { size, mtimeNs, ctimeNs } = statSync(path, { bigint: true });
-      const mtimeMs = Number(mtimeNs) / 1e6;
-      let kept = this.#kept.get(path) ?? this.#withTable((table) => table.read(path));
-      if (kept?.size !== size || kept.mtimeNs !== mtimeNs || kept.ctimeNs !== ctimeNs) {
-        kept = { size, mtimeNs, ctimeNs, facts: factsOf(readFileSync(path, 'utf8')) };
-        if (Date.now() - Number(ctimeNs) / 1e6 < TIME_GRAIN_MS) return { mtimeMs, ...kept.facts };
-        fresh.set(path, kept);
-      }
-      this.#kept.set(path, kept);
-      return { mtimeMs, ...kept.facts };
+      const known = this.#kept.get(path) ?? this.#fromTable(path);
+      if (known?.size === size && known.mtimeNs === mtimeNs && known.ctimeNs === ctimeNs) return known.facts;
+      const isSettled = Date.now() - Number(ctimeNs) / 1e6 >= TIME_GRAIN_MS;
+      const keep = (text: TextFacts): FileFacts => {
+        const facts = { mtimeMs: Number(mtimeNs) / 1e6, ...text };
+        if (isSettled) {
+          this.#kept.set(path, { size, mtimeNs, ctimeNs, facts });
+          fresh.set(path, { size, mtimeNs, ctimeNs, facts });
+        }
+        return facts;
+      };
+      return size > MAX_READ_HERE
+        ? readInWorker(path).then(keep, () => null)
+        : keep(factsOf(readFileSync(path, 'utf8')));
     } catch {
       return null;
     }
+  }
+
+  #fromTable(path: string): Kept | undefined {
+    const kept = this.#withTable((table) => table.read(path));
+    if (kept) this.#kept.set(path, kept);
+    return kept;
   }
 
   /** A table that fails is done without. */
@@ -93,6 +97,11 @@ export class FileFactsStore {
       return undefined;
     }
   }
+}
+
+async function readInWorker(path: string): Promise<TextFacts> {
+  const [facts] = await once(startWorker('text-facts', { path }), 'message');
+  return facts;
 }
 
 const MAX_ROWS = 200_000;

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join, resolve, sep } from 'node:path';
 import { BOOK_CONFIG_DIR } from '#shared/book-folder';
 import { compareText } from '#shared/name-order';
 import { computeLineDiff, type LineDiffResult } from '#shared/text/line-diff';
@@ -110,7 +110,7 @@ export function walkMarkdownFiles(
     const { name } = entry;
     const isFolder = entry.isDirectory();
     if (name.startsWith('.') || (isFolder ? skipDirNames.has(name) : !entry.isFile() || !/\.md$/i.test(name))) continue;
-    const path = join(realFolder, name);
+    const path = realFolder + sep + name;
     const relPosix = `${relPrefix}/${name}`;
     if (isFolder) walkMarkdownFiles(bookRoot, path, relPosix, skipDirNames, onFile);
     else onFile(path, relPosix, name);

@@ -1,0 +1,68 @@
+import { mkdtemp, realpath, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
+
+/**
+ * One line of the table: how long something takes, beside a floor that was measured in the same run.
+ * A file of this folder is run when its default export is a `Bench`.
+ */
+export interface Measurement {
+  what: string;
+  ms: number;
+  floor: string;
+  floorMs: number;
+  /** The most that `ms` may be, as a multiple of the floor. */
+  atMost: number;
+}
+
+export type Bench = (folder: string) => Promise<Measurement[]>;
+
+/** The middle of several runs, in milliseconds. */
+export function time(run: () => unknown, runs = 5): Promise<number> {
+  return middle(runs, async () => {
+    const start = performance.now();
+    await run();
+    return performance.now() - start;
+  });
+}
+
+/** The longest time for which nobody else gets a turn while the work runs; the middle of several runs. */
+export function longestPause(run: () => Promise<unknown>, runs = 3): Promise<number> {
+  return middle(runs, async () => {
+    let longest = 0;
+    let last = performance.now();
+    let isOver = false;
+    const look = () => {
+      const now = performance.now();
+      longest = Math.max(longest, now - last);
+      last = now;
+    };
+    const looking = (async () => {
+      for (; !isOver; look()) await setImmediate();
+    })();
+    await run();
+    isOver = true;
+    await looking;
+    return longest;
+  });
+}
+
+async function middle(runs: number, run: () => Promise<number>): Promise<number> {
+  const results: number[] = [];
+  for (let count = 0; count < runs; count++) {
+    // What the run before left to be done is not this one's.
+    await setImmediate();
+    results.push(await run());
+  }
+  return results.sort((a, b) => a - b)[Math.floor(runs / 2)]!;
+}
+
+export async function inTemporaryFolder<T>(run: (folder: string) => Promise<T>): Promise<T> {
+  const folder = await realpath(await mkdtemp(join(tmpdir(), 'quilvane-bench-')));
+  try {
+    return await run(folder);
+  } finally {
+    await rm(folder, { recursive: true });
+  }
+}
