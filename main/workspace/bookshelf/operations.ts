@@ -4,7 +4,7 @@ import type { BookshelfFolderChoice } from '#shared/records/bookshelf';
 import { trimmedText } from '#shared/values';
 import { followUp } from '../../follow-up';
 import type { IpcRegistry } from '../../ipc';
-import { isStrictlyInside, sameCanonicalPath } from '../paths';
+import { isSameOrInside, isStrictlyInside } from '../paths';
 import type { SeedStarterBoard } from '../scaffold';
 import { listBookshelfCatalog, type ShelfSources } from './catalog';
 import { clearBookCover, setBookCoverFromFile, setBookCoverPreset } from './covers';
@@ -65,12 +65,12 @@ export function registerBookshelfIpcHandlers(
   };
 
   /** Nothing may watch the book's folder while it moves; whatever is open afterwards is watched again. */
-  const withoutWatcher = async <T>(bookRoot: string, work: () => Promise<T>): Promise<T> => {
+  const withoutWatcher = async (bookRoot: string, work: () => Promise<void>): Promise<void> => {
     const root = workspace.getActiveRoot();
-    if (!root || !(sameCanonicalPath(root, bookRoot) || isStrictlyInside(root, bookRoot))) return work();
+    if (!root || !(isSameOrInside(root, bookRoot) || isStrictlyInside(bookRoot, root))) return work();
     await workspace.stopWatcher();
     try {
-      return await work();
+      await work();
     } finally {
       if (existsSync(root)) followUp('watching the workspace again', () => workspace.startWatcherForActiveRoot(root));
       else workspace.clearActiveRoot();
