@@ -1,0 +1,26 @@
+import { type Command, run } from './command';
+import { powerShell } from './powershell';
+
+/** The plain text on the clipboard; empty when it holds none, or when this system has no tool that reads it. */
+export async function readClipboardText(platform = process.platform, env = process.env): Promise<string> {
+  for (const [program, args, options] of readers(platform, env)) {
+    try {
+      const { code, output } = await run(program, args, { ...options, timeout: 3000 });
+      if (code === 0) return output;
+    } catch {
+      // Not installed.
+    }
+  }
+  return '';
+}
+
+/** Those for another kind of desktop fail, as all do on an empty clipboard. */
+function readers(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): Command[] {
+  if (platform === 'darwin') return [['pbpaste', [], { env: { ...env, LC_CTYPE: 'UTF-8' } }]];
+  if (platform === 'win32') return [powerShell('[Console]::Write((Get-Clipboard -Raw))')];
+  return [
+    ['wl-paste', ['--no-newline', '--type', 'text']],
+    ['xclip', ['-selection', 'clipboard', '-target', 'UTF8_STRING', '-out']],
+    ['xsel', ['--clipboard', '--output']],
+  ];
+}

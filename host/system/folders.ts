@@ -1,0 +1,51 @@
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
+import { isAbsolute, join } from 'node:path';
+import { powerShell } from './powershell';
+
+export type FolderName = 'appData' | 'documents' | 'home' | 'temp';
+
+/** Where this system keeps such files of this user. The folder need not exist. */
+export function systemFolder(name: FolderName, platform = process.platform, env = process.env): string {
+  const home = homedir();
+  if (name === 'home') return home;
+  if (name === 'temp') return tmpdir();
+  if (platform === 'darwin') return join(home, name === 'appData' ? 'Library/Application Support' : 'Documents');
+  if (platform === 'win32') {
+    return name === 'appData' ? (env.APPDATA ?? join(home, 'AppData', 'Roaming')) : windowsDocuments(home);
+  }
+  const settings = absolute(env.XDG_CONFIG_HOME) ?? join(home, '.config');
+  if (name === 'appData') return settings;
+  return absolute(env.XDG_DOCUMENTS_DIR) ?? userDocuments(settings, home) ?? join(home, 'Documents');
+}
+
+/** The desktop's standards ignore a relative path here. */
+const absolute = (path: string | undefined) => (path && isAbsolute(path) ? path : undefined);
+
+/** The desktop names the folder in the person's language, such as "$HOME/文档", and notes it here. */
+function userDocuments(settings: string, home: string): string | undefined {
+  let notes: string;
+  try {
+    notes = readFileSync(join(settings, 'user-dirs.dirs'), 'utf8');
+  } catch {
+    return undefined;
+  }
+  const noted = /^\s*XDG_DOCUMENTS_DIR="((?:[^"\\]|\\.)*)"/m.exec(notes)?.[1]?.replace(/\\(.)/g, '$1');
+  return absolute(noted?.replace(/^\$HOME(?=\/|$)/, () => home));
+}
+
+let documents: string | undefined;
+
+/** The folder is often moved, to a synchronised one for instance, and only the system knows where to. */
+function windowsDocuments(home: string): string {
+  if (documents) return documents;
+  const [program, args, options] = powerShell("[Console]::Write([Environment]::GetFolderPath('MyDocuments'))");
+  try {
+    documents = execFileSync(program, args, { ...options, encoding: 'utf8', windowsHide: true, timeout: 10_000 });
+  } catch {
+    // Without an answer the usual place has to do.
+  }
+  documents ||= join(home, 'Documents');
+  return documents;
+}

@@ -1,0 +1,81 @@
+import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, isAbsolute, join, relative } from 'node:path';
+
+/**
+ * Moves a file or folder into the trash that the file managers of Linux share. It is one rename:
+ * either the whole of it lies in the trash, or this rejects and nothing was moved.
+ */
+export async function moveToFreedesktopTrash(path: string, env = process.env): Promise<void> {
+  const data = env.XDG_DATA_HOME && isAbsolute(env.XDG_DATA_HOME) ? env.XDG_DATA_HOME : join(homedir(), '.local/share');
+  try {
+    await put(path, path, join(data, 'Trash'));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
+    // Other disks have a trash of their own, which notes paths from the top of that disk.
+    const top = await topOfDisk(dirname(path));
+    await put(path, relative(top, path), await trashOfDisk(top));
+  }
+}
+
+/** The note comes first, because its file reserves the name. */
+async function put(path: string, noted: string, trash: string): Promise<void> {
+  const files = join(trash, 'files');
+  const info = join(trash, 'info');
+  await mkdir(files, { recursive: true, mode: 0o700 });
+  await mkdir(info, { recursive: true, mode: 0o700 });
+  const escaped = noted.split('/').map(encodeURIComponent).join('/');
+  const note = `[Trash Info]\nPath=${escaped}\nDeletionDate=${localTime(new Date())}\n`;
+  // Names in the trash are free. This one leaves room for the number and the note's ending.
+  const stem = Buffer.from(basename(path))
+    .subarray(0, 230)
+    .toString()
+    .replace(/\uFFFD+$/, '');
+  for (let number = 1; ; number += 1) {
+    const name = number === 1 ? stem : `${stem}.${number}`;
+    const noteFile = join(info, `${name}.trashinfo`);
+    try {
+      await writeFile(noteFile, note, { flag: 'wx', mode: 0o600 });
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
+      throw error;
+    }
+    try {
+      // Something without a note may lie there, and a rename would replace it.
+      if (!(await exists(join(files, name)))) return await rename(path, join(files, name));
+    } catch (error) {
+      await rm(noteFile, { force: true });
+      throw error;
+    }
+    await rm(noteFile, { force: true });
+  }
+}
+
+async function topOfDisk(folder: string): Promise<string> {
+  const { dev } = await lstat(folder);
+  let top = folder;
+  while (top !== '/' && (await lstat(dirname(top))).dev === dev) top = dirname(top);
+  return top;
+}
+
+/** One that the administrator has made for everybody, or the person's own. */
+async function trashOfDisk(top: string): Promise<string> {
+  const user = process.getuid?.() ?? 0;
+  const shared = await lstat(join(top, '.Trash')).catch(() => null);
+  if (shared?.isDirectory() && shared.mode & 0o1000) return join(top, '.Trash', String(user));
+  const own = join(top, `.Trash-${user}`);
+  await mkdir(own, { mode: 0o700 }).catch(() => {});
+  const made = await lstat(own);
+  // Where everybody may write, somebody else may have been there first.
+  if (!made.isDirectory() || made.uid !== user) throw new Error(`${own} is no trash of this user`);
+  return own;
+}
+
+const exists = (path: string) =>
+  lstat(path).then(
+    () => true,
+    () => false,
+  );
+
+const localTime = (date: Date) =>
+  new Date(date.getTime() - date.getTimezoneOffset() * 60_000).toISOString().slice(0, 'yyyy-mm-ddThh:mm:ss'.length);
