@@ -1,0 +1,134 @@
+import { join } from 'node:path';
+import type { DesktopHost, HostWindow } from '#host';
+import { APP_NAME, APP_USER_DATA_DIR_NAME } from '#shared/app';
+import { DEFAULT_THEME } from '#shared/themes';
+import { IpcRegistry } from '../ipc';
+import { runOnceWithin, SingleInstanceController, scheduleHardExitWatchdog } from './lifecycle';
+import { registerAppIpc } from './operations';
+import { registerSettingsIpcHandlers } from './settings/operations';
+import { AppSettingsStore } from './settings/store';
+import { configureApplicationMenu, MainWindowManager } from './windows';
+
+/**
+ * The back end's whole life: one instance, its services made in a fixed order, its windows, and
+ * an end that asks every window first and then cleans up within a limit.
+ */
+export class Application {
+  readonly #windows: MainWindowManager;
+  readonly #instance: SingleInstanceController;
+  readonly #userDataPath: string;
+  readonly #runAppCleanupOnce = runOnceWithin(() => this.#cleanUp());
+  #settings: AppSettingsStore | null = null;
+  #isReady = false;
+  #isQuitting = false;
+  #cleanupDone = false;
+  #cancelHardExitWatchdog = () => {};
+
+  constructor(
+    private readonly host: DesktopHost,
+    userDataPath = join(host.getPath('appData'), APP_USER_DATA_DIR_NAME),
+  ) {
+    this.#userDataPath = userDataPath;
+    this.#windows = new MainWindowManager({
+      host,
+      getActiveWorkspaceRoot: () => null,
+      onAllApprovedForQuit: () => this.#cleanUpAndQuit(),
+    });
+    this.#instance = new SingleInstanceController({
+      platform: host.platform,
+      acquireLock: () => host.acquireInstanceLock(),
+      exit: (code) => host.exit(code),
+      getMainWindow: () => this.#windows.mainWindow,
+      recreateMainWindow: () => this.#openMainWindow(),
+      isQuitting: () => this.#isQuitting,
+    });
+  }
+
+  /** Settles when the main window is open, or at once when another instance runs. */
+  async run(): Promise<void> {
+    const { host } = this;
+    host.setAppName(APP_NAME);
+    host.setUserDataPath(this.#userDataPath);
+    if (!(await this.#instance.acquireOrExit())) return;
+    this.#followLifecycle();
+    try {
+      await host.start();
+      await this.#startUp();
+      this.#isReady = true;
+    } catch (error) {
+      await this.#fail(error);
+    }
+  }
+
+  /** The order matters: each service is given the ones before it. */
+  async #startUp(): Promise<void> {
+    const { host } = this;
+    const windows = this.#windows;
+    const ipc = new IpcRegistry(host, () => windows.mainWindow);
+    configureApplicationMenu(host);
+    registerAppIpc(ipc, { host, windows, getActiveWorkspaceRoot: () => null });
+
+    const store = new AppSettingsStore(join(this.#userDataPath, 'settings.json'));
+    this.#settings = store;
+    registerSettingsIpcHandlers(ipc, {
+      store,
+      getMainWindow: () => windows.mainWindow,
+      onConfigChanged: () => {},
+      onThemeChanged: (theme) => windows.applyTheme(theme),
+      onUpdateSourcesChanged: () => {},
+    });
+
+    this.#openMainWindow();
+    host.on('activate', () => this.#instance.handleSecondInstance());
+  }
+
+  #openMainWindow(): HostWindow {
+    return this.#windows.createMainWindow(this.#settings?.load().theme ?? DEFAULT_THEME);
+  }
+
+  #followLifecycle(): void {
+    const { host } = this;
+    const { closeCoordinator } = this.#windows;
+    host.on('second-instance', () => {
+      if (this.#isReady) this.#instance.handleSecondInstance();
+    });
+    host.on('before-quit', (quit) => {
+      if (closeCoordinator.handleBeforeQuit()) this.#isQuitting = true;
+      else quit.hold();
+    });
+    host.on('will-quit', (quit) => {
+      this.#isQuitting = true;
+      if (this.#cleanupDone) return;
+      quit.hold();
+      this.#cleanUpAndQuit();
+    });
+    host.on('quit', () => {
+      this.#cancelHardExitWatchdog();
+      this.#cancelHardExitWatchdog = scheduleHardExitWatchdog((code) => host.exit(code));
+    });
+    host.on('all-windows-closed', () => {
+      if (host.platform === 'darwin') return;
+      closeCoordinator.setQuitReady(true);
+      this.#cleanUpAndQuit();
+    });
+  }
+
+  #cleanUpAndQuit(): void {
+    this.#isQuitting = true;
+    void this.#runAppCleanupOnce().then(() => {
+      this.#cleanupDone = true;
+      this.host.quit();
+    });
+  }
+
+  async #cleanUp(): Promise<void> {}
+
+  async #fail(error: unknown): Promise<void> {
+    console.error('[Quilvane] Fatal startup error:', error);
+    const reason = error instanceof Error ? error.message : String(error);
+    const text = `应用初始化时发生异常，已自动退出以避免后台残留进程。\n\n错误信息：${reason}`;
+    await this.host.dialogs.showError(`${APP_NAME}启动失败`, text).catch(() => {});
+    this.#isQuitting = true;
+    this.host.exit(1);
+  }
+}
