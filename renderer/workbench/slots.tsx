@@ -1,0 +1,120 @@
+/**
+ * What the window shows in each of its places, loaded when it is first shown. A component that is
+ * ready takes the place of `empty` on its line:
+ * `load(() => import('../books/home-view').then((file) => file.BookshelfHomeView))`.
+ */
+import { type ComponentType, lazy, type ReactNode, type Ref, Suspense } from 'react';
+import type { WorkspaceBook, WorkspaceSnapshot } from '#shared/records/workspace';
+import { FaultBarrier } from './fault-barrier';
+
+/** `waiting` stands in the place until the component is loaded. */
+function load<P extends object>(find: () => Promise<ComponentType<P>>, waiting?: ReactNode): ComponentType<P> {
+  const Loaded = lazy(async () => ({ default: await find() })) as ComponentType<P>;
+  return (props) => (
+    <FaultBarrier>
+      <Suspense fallback={waiting}>
+        <Loaded {...props} />
+      </Suspense>
+    </FaultBarrier>
+  );
+}
+
+const empty = () => null;
+
+const loading = (text: string) => (
+  <div className="state" role="status">
+    <i className="spinner" />
+    {text}
+  </div>
+);
+
+/* Pages of their own */
+
+/** The window of a single document. */
+export const PopoutWindow: ComponentType<{ relPath: string }> = empty;
+
+/** The window of a book's board. */
+export const PopoutBoardWindow: ComponentType<{
+  initialBookId?: string;
+  initialBookRoot?: string;
+  initialPageId?: string;
+}> = empty;
+
+/* Places of the main window */
+
+/** The bookshelf, shown in place of the workbench. */
+export const BookshelfHomeView: ComponentType = empty;
+
+export interface FilesTreeHandle {
+  revealActiveFile(): void;
+  collapseAll(): void;
+}
+
+/** The tree of the left sidebar. */
+export const SidebarFilesTree: ComponentType<{ ref?: Ref<FilesTreeHandle> }> = empty;
+
+/** Takes the tree's place while there is a search text. */
+export const SidebarSearchPanel: ComponentType<{ hideHeaderInput?: boolean }> = empty;
+
+/** The document tabs. */
+export const DockWorkspace = load(
+  () => import('./dock-workspace').then((file) => file.DockWorkspace),
+  loading('正在载入工作台…'),
+);
+
+/** The editor in a document's tab. */
+export const NovelEditorPane: ComponentType<{ relPath: string }> = empty;
+
+/** The relation graph, a tab of its own. */
+export const EntityGraphPane: ComponentType = empty;
+
+/** The board drawer with the status bar below it. */
+export const BottomBoardDrawer: ComponentType = empty;
+
+/** The board's page tabs in the head of the drawer. */
+export const BoardPageTabs: ComponentType<{ activePageId?: string; onSelectPage?: (pageId: string) => void }> = empty;
+
+/** The board itself, in the drawer and in its own window. */
+export const BoardDrawerPanel: ComponentType<{
+  activePageId?: string;
+  snapshot: WorkspaceSnapshot | null;
+  activeBook: WorkspaceBook | null;
+  activeRelPath: string | null;
+  isPopout?: boolean;
+  isMaximized?: boolean;
+}> = empty;
+
+/** The right dock. `collapsed`, it has no width and stays mounted; `overlay` lets it float over the centre. */
+export const RightDockShell: ComponentType<{
+  overlay: boolean;
+  collapsed: boolean;
+  effectiveWidth: number;
+}> = empty;
+
+/* Dialogs, each mounted while the store asks for it */
+
+export const CommandPalette: ComponentType = empty;
+
+/** A new chapter, outline, character, setting … */
+export const CreateDocumentModal: ComponentType = empty;
+
+/** Save, discard or stay. */
+export const UnsavedChangesModal: ComponentType = empty;
+
+/** Drafts that outlived a crash. */
+export const DraftRecoveryModal: ComponentType = empty;
+
+/** The settings. */
+export const SettingsModal: ComponentType = empty;
+
+/** A passage of a reference work. */
+export const EvidenceReaderModal: ComponentType = empty;
+
+/** A document of a mounted knowledge folder. */
+export const KbReaderModal: ComponentType = empty;
+
+/** The book as TXT, EPUB or DOCX. */
+export const ExportBookModal: ComponentType = empty;
+
+/** A character, a place … beside the chapter that names it. */
+export const EntityDocModal: ComponentType = empty;
