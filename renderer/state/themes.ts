@@ -22,33 +22,3 @@ export const THEME_CATALOG: readonly ThemeCardSpec[] = [
 /** The default theme's card for anything that names no theme. */
 export const getThemeCardSpec = (theme?: string | null): ThemeCardSpec =>
   THEME_CATALOG.find(({ id }) => id === theme) ?? DEFAULT_CARD;
-
-/** How the keys of a shortcut are shown, by lower-case token; "mod" is Command on Apple systems, else Ctrl. */
-export const TOKEN_DISPLAY_MAC: Readonly<Record<string, string>> = {
-  mod: '⌘',
-  ctrl: '⌃',
-  control: '⌃',
-  alt: '⌥',
-  option: '⌥',
-  shift: '⇧',
-  enter: '↵',
-  return: '↵',
-  esc: 'Esc',
-  escape: 'Esc',
-};
-
-export const TOKEN_DISPLAY_DEFAULT: Readonly<Record<string, string>> = {
-  mod: 'Ctrl',
-  ctrl: 'Ctrl',
-  control: 'Ctrl',
-  alt: 'Alt',
-  option: 'Alt',
-  shift: 'Shift',
-  enter: '↵',
-  return: '↵',
-  esc: 'Esc',
-  escape: 'Esc',
-};
-
-export const detectIsMacPlatform = (host: Pick<Navigator, 'platform' | 'userAgent'> = navigator): boolean =>
-  /mac|iphone|ipad|ipod/i.test(host.platform || host.userAgent);

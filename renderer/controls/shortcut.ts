@@ -1,0 +1,41 @@
+/** The keys of a shortcut as this system writes them: "Mod+Shift+F" is ⌘⇧F on Apple systems, else Ctrl+Shift+F. */
+export function formatShortcut(spec: string): string {
+  const isMac = detectIsMacPlatform();
+  const display = isMac ? TOKEN_DISPLAY_MAC : TOKEN_DISPLAY_DEFAULT;
+  return spec
+    .split('+')
+    .map((token) => token.trim())
+    .filter(Boolean)
+    .map((token) => display[token.toLowerCase()] ?? (token.length === 1 ? token.toUpperCase() : token))
+    .join(isMac ? '' : '+');
+}
+
+/** By lower-case token; any other key stands for itself. */
+export const TOKEN_DISPLAY_MAC: Readonly<Record<string, string>> = {
+  mod: '⌘',
+  ctrl: '⌃',
+  control: '⌃',
+  alt: '⌥',
+  option: '⌥',
+  shift: '⇧',
+  enter: '↵',
+  return: '↵',
+  esc: 'Esc',
+  escape: 'Esc',
+};
+
+export const TOKEN_DISPLAY_DEFAULT: Readonly<Record<string, string>> = {
+  mod: 'Ctrl',
+  ctrl: 'Ctrl',
+  control: 'Ctrl',
+  alt: 'Alt',
+  option: 'Alt',
+  shift: 'Shift',
+  enter: '↵',
+  return: '↵',
+  esc: 'Esc',
+  escape: 'Esc',
+};
+
+export const detectIsMacPlatform = (host: Pick<Navigator, 'platform' | 'userAgent'> = navigator): boolean =>
+  /mac|iphone|ipad|ipod/i.test(host.platform || host.userAgent);
