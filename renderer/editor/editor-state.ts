@@ -1,0 +1,122 @@
+import { defaultKeymap, deleteLine, history, historyKeymap, indentWithTab } from '@codemirror/commands';
+import { markdown, markdownLanguage } from '@codemirror/lang-markdown';
+import { bracketMatching } from '@codemirror/language';
+import { highlightSelectionMatches, searchKeymap } from '@codemirror/search';
+import { Annotation, Compartment, EditorSelection, EditorState, type Extension, type Text } from '@codemirror/state';
+import { drawSelection, EditorView, highlightSpecialChars, keymap } from '@codemirror/view';
+
+/**
+ * Marks a transaction that did not come from the writer's hands in this view: a change made elsewhere,
+ * or a restored version. It is kept out of the undo history and is not reported as an edit.
+ */
+export const externalSyncAnnotation = Annotation.define<boolean>();
+
+/** What can be switched without making a view anew. One record serves every view of a pane. */
+export type EditorCompartments = ReturnType<typeof createEditorCompartments>;
+
+export const createEditorCompartments = () => ({
+  live: new Compartment(),
+  writerKeymap: new Compartment(),
+  indent: new Compartment(),
+  typewriter: new Compartment(),
+  plugins: new Compartment(),
+  scrollMargins: new Compartment(),
+});
+
+export interface EditorSwitches {
+  livePreview: boolean;
+  firstLineIndent: boolean;
+  typewriterMode: boolean;
+  /** One entry for each feature plugin that has extensions; absent leaves those in place. */
+  pluginExtensions?: Extension[];
+}
+
+export interface EditorStateParams extends EditorSwitches {
+  initialContent: string;
+  initialSelection?: { anchor: number; head: number };
+  compartments: EditorCompartments;
+  /** The writer changed the text. */
+  onDocChanged(doc: Text): void;
+  onSelectionChanged?(anchor: number, head: number): void;
+}
+
+export function createNovelEditorState(params: EditorStateParams): EditorState {
+  const { initialContent, initialSelection, compartments } = params;
+  const content = switchedContent(params);
+  const doc = EditorState.create({ doc: initialContent }).doc;
+  const clamp = (offset: number) => Math.max(0, Math.min(doc.length, offset));
+  return EditorState.create({
+    doc,
+    selection: initialSelection && EditorSelection.single(clamp(initialSelection.anchor), clamp(initialSelection.head)),
+    extensions: [
+      history(),
+      compartments.writerKeymap.of(content.writerKeymap),
+      keymap.of([...standardKeymap, ...historyKeymap, ...searchKeymap, indentWithTab]),
+      markdown({ base: markdownLanguage }),
+      EditorView.lineWrapping,
+      highlightSpecialChars(),
+      bracketMatching(),
+      highlightSelectionMatches(),
+      EditorState.allowMultipleSelections.of(true),
+      drawSelection(),
+      compartments.live.of(content.live),
+      compartments.indent.of(content.indent),
+      compartments.typewriter.of(content.typewriter),
+      compartments.plugins.of(params.pluginExtensions ?? []),
+      compartments.scrollMargins.of([]),
+      EditorView.updateListener.of((update) => {
+        const isOwn = !update.transactions.some((transaction) => transaction.annotation(externalSyncAnnotation));
+        if (update.docChanged && isOwn) params.onDocChanged(update.state.doc);
+        if (update.docChanged || update.selectionSet) {
+          const { anchor, head } = update.state.selection.main;
+          params.onSelectionChanged?.(anchor, head);
+        }
+      }),
+    ],
+  });
+}
+
+/** Switches everything in one transaction; text, selection, folds and undo history stay. */
+export function reconfigureNovelEditor(
+  view: EditorView,
+  compartments: EditorCompartments,
+  switches: EditorSwitches,
+): void {
+  const content = switchedContent(switches);
+  view.dispatch({
+    effects: [
+      compartments.live.reconfigure(content.live),
+      compartments.writerKeymap.reconfigure(content.writerKeymap),
+      compartments.indent.reconfigure(content.indent),
+      compartments.typewriter.reconfigure(content.typewriter),
+      ...(switches.pluginExtensions ? [compartments.plugins.reconfigure(switches.pluginExtensions)] : []),
+    ],
+  });
+}
+
+/** Height of the band over which the bar floats that reviews an expansion. */
+const REVIEW_BAND_PX = 88;
+
+export function reconfigureExpansionScrollMargins(
+  view: EditorView,
+  compartments: EditorCompartments,
+  active: boolean,
+): void {
+  const margin = active ? EditorView.scrollMargins.of(() => ({ bottom: REVIEW_BAND_PX })) : [];
+  view.dispatch({ effects: compartments.scrollMargins.reconfigure(margin) });
+}
+
+/** What the preferences put into the compartments. */
+function switchedContent(
+  _switches: EditorSwitches,
+): Record<'live' | 'writerKeymap' | 'indent' | 'typewriter', Extension> {
+  return {
+    live: [],
+    writerKeymap: [],
+    indent: [],
+    typewriter: [],
+  };
+}
+
+// Its shortcut opens the reference shelf; in the text it would delete the writer's line.
+const standardKeymap = defaultKeymap.filter((binding) => binding.run !== deleteLine);
