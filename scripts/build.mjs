@@ -1,5 +1,5 @@
 // Builds the back end, the scripts of the bridge and the window pages into dist/.
-import { existsSync, readdirSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { root, run } from './setup.mjs';
@@ -33,6 +33,25 @@ export async function buildBridge() {
   }
 }
 
+/** The page of the host's own dialogs: one document that needs nothing else. */
+export async function buildDialogPage() {
+  const { rolldown } = await import('rolldown');
+  const page = join(root, 'host/system/dialogs/page');
+  const bundle = await rolldown({ input: join(page, 'page.ts'), platform: 'browser', cwd: root });
+  const { output } = await bundle.generate({ format: 'iife', minify: true });
+  await bundle.close();
+  const styles = ['look/tokens.css', 'look/ground.css', 'look/signs.css', 'controls/buttons.css', 'controls/fields.css']
+    .map((sheet) => join(root, 'renderer', sheet))
+    .concat(join(page, 'page.css'))
+    .map((sheet) => readFileSync(sheet, 'utf8'));
+  const script = output[0].code;
+  mkdirSync(join(root, 'dist/bridge'), { recursive: true });
+  writeFileSync(
+    join(root, 'dist/bridge/dialog.html'),
+    `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><style>${styles.join('')}</style><body><script>${script}</script>`,
+  );
+}
+
 export async function buildPages() {
   const { build } = await import('vite');
   await build({ root: join(root, 'renderer'), configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
@@ -55,7 +74,7 @@ export function filesIn(path) {
 
 if (import.meta.url === pathToFileURL(process.argv[1]).href) {
   const started = Date.now();
-  await Promise.all([buildBackEnd(), buildBridge(), buildPages()]);
+  await Promise.all([buildBackEnd(), buildBridge(), buildDialogPage(), buildPages()]);
   writeFileSync(STAMP, '');
   console.log(`built in ${((Date.now() - started) / 1000).toFixed(1)} s`);
 }

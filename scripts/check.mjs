@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process';
 import { buildBackEnd } from './build.mjs';
 import { installWhenMissing, root } from './setup.mjs';
 
-const PROJECTS = ['shared', 'host', 'main', 'bridge', 'renderer', '.'];
+const PROJECTS = ['shared', 'host', 'host/system/dialogs/page', 'main', 'bridge', 'renderer', '.'];
 const fix = process.argv.includes('--fix') ? ['--write'] : [];
 
 await installWhenMissing();

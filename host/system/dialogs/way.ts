@@ -1,0 +1,41 @@
+import type { HostWindow, MessageOptions, PickOptions } from '../../index';
+import { type Command, type Finished, run } from '../command';
+
+/** A question for paths in which everything that the caller left open is settled. */
+export interface PathQuestion extends PickOptions {
+  kind: 'folder' | 'open' | 'save';
+  filters: NonNullable<PickOptions['filters']>;
+  multiple: boolean;
+  /** Where to begin: a folder that exists. */
+  folder: string;
+  /** The proposed name of a file; may be empty. */
+  name: string;
+}
+
+/** One way to ask a person. Each question rejects where it cannot be asked this way; then another way is tried. */
+export interface Way {
+  /** Empty when dismissed. */
+  askPaths(question: PathQuestion, parent: HostWindow | null): Promise<string[]>;
+  /** Null when dismissed. */
+  askButton(question: MessageOptions, parent: HostWindow | null): Promise<number | null>;
+}
+
+/** Runs a program that shows a dialog. The dialog goes away with its window, which counts as dismissing it: null. */
+export async function showDialog(
+  [program, args, options]: Command,
+  parent: HostWindow | null,
+): Promise<Finished | null> {
+  const gone = new AbortController();
+  const stopListening = parent?.on('closed', () => gone.abort());
+  try {
+    return await run(program, args, { ...options, signal: gone.signal });
+  } catch (error) {
+    if (gone.signal.aborted) return null;
+    throw error;
+  } finally {
+    stopListening?.();
+  }
+}
+
+/** Message and detail as one plain text. */
+export const wholeText = ({ message, detail }: MessageOptions) => (detail ? `${message}\n\n${detail}` : message);

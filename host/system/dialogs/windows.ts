@@ -1,0 +1,58 @@
+import type { MessageOptions } from '../../index';
+import type { Command } from '../command';
+import { powerShell, WINDOWS_OWNER } from '../powershell';
+import { type PathQuestion, showDialog, type Way, wholeText } from './way';
+
+export const windowsDialogs: Way = {
+  async askPaths(question, parent) {
+    const shown = await showDialog(windowsPaths(question), parent);
+    if (shown && shown.code !== 0) throw new Error('the system showed no dialog');
+    return shown?.output ? shown.output.split('\n') : [];
+  },
+
+  /** The system's message takes no labels, so it can only tell something. */
+  async askButton(question, parent) {
+    if (question.buttons.length > 1) throw new Error('the system labels buttons by itself');
+    const shown = await showDialog(windowsMessage(question), parent);
+    if (shown && shown.code !== 0) throw new Error('the system showed no dialog');
+    return shown && 0;
+  },
+};
+
+export const windowsPaths = ({ kind, title, filters, multiple, folder, name }: PathQuestion): Command =>
+  powerShell(
+    `${WINDOWS_OWNER}
+    if ($sent.kind -eq 'folder') {
+      $dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $sent.title; SelectedPath = $sent.folder }
+    } else {
+      $dialog = if ($sent.kind -eq 'save') { New-Object Windows.Forms.SaveFileDialog } else { New-Object Windows.Forms.OpenFileDialog }
+      $dialog.Title = $sent.title
+      $dialog.Filter = $sent.filter
+      $dialog.InitialDirectory = $sent.folder
+      $dialog.FileName = $sent.name
+      if ($sent.multiple) { $dialog.Multiselect = $true }
+    }
+    if ($dialog.ShowDialog($owner) -eq 'OK') {
+      $paths = if ($sent.kind -eq 'folder') { $dialog.SelectedPath } else { $dialog.FileNames }
+      [Console]::Write($paths -join [char]10)
+    }`,
+    {
+      kind,
+      title,
+      folder,
+      name,
+      multiple,
+      filter: filters.map((one) => `${one.name}|${one.extensions.map((e) => `*.${e}`).join(';')}`).join('|'),
+    },
+  );
+
+export const windowsMessage = (question: MessageOptions): Command =>
+  powerShell(
+    `${WINDOWS_OWNER}
+    [Windows.Forms.MessageBox]::Show($owner, $sent.text, $sent.title, 'OK', $sent.icon)`,
+    {
+      text: wholeText(question),
+      title: question.title,
+      icon: { info: 'Information', warning: 'Warning', error: 'Error', question: 'Question' }[question.type],
+    },
+  );
