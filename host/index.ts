@@ -47,7 +47,8 @@ export interface DesktopHost {
 }
 
 export interface HostNotices {
-  'second-instance': undefined;
+  /** Another launch. Held while this instance is ending: the new one then waits for that and takes its place. */
+  'second-instance': Holdable;
   /** The dock icon was clicked. */
   activate: undefined;
   'before-quit': Holdable;

@@ -13,8 +13,13 @@ export class Lifecycle {
 
   on: DesktopHost['on'] = (notice, listener) => this.#notices.on(notice, listener);
 
-  tell(notice: 'second-instance' | 'activate'): void {
-    this.#notices.emit(notice);
+  activate(): void {
+    this.#notices.emit('activate');
+  }
+
+  /** Answers whether this instance takes over what the new launch wanted. */
+  launchedAgain(): boolean {
+    return this.#notices.ask('second-instance');
   }
 
   windowClosed(): void {

@@ -68,7 +68,8 @@ export class ScriptedHost implements DesktopHost {
 
   /** Plays a notice of the system, such as a second launch. */
   play(notice: 'second-instance' | 'activate'): void {
-    this.#lifecycle.tell(notice);
+    if (notice === 'activate') this.#lifecycle.activate();
+    else this.#lifecycle.launchedAgain();
   }
 
   start(): Promise<void> {

@@ -1,9 +1,14 @@
 import { readFileSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { DesktopHost, RequestHandler, WindowOptions } from '../index';
 import { Lifecycle } from '../lifecycle';
+import { readClipboardText } from '../system/clipboard';
+import { systemDialogs } from '../system/dialogs';
+import { type FolderName, systemFolder } from '../system/folders';
+import { acquireInstanceLock } from '../system/instance-lock';
+import { KeyringSecrets } from '../system/secrets';
+import { systemShell } from '../system/shell';
 import { PAGE_ORIGIN } from './assets';
 import { Browser } from './browser';
 import { type OpenDialogWindow, openDialogWindow } from './dialog-window';
@@ -72,7 +77,7 @@ class BrowserHost implements DesktopHost {
       {
         program,
         profile: join(this.#userDataPath, 'browser'),
-        headless: process.env.QUILVANE_HEADLESS === '1' || !hasDisplay(),
+        headless: isHeadless(),
         debugPort: process.env.QUILVANE_DEBUG_PORT,
       },
       () => this.#browserEnded(),
@@ -122,18 +127,18 @@ class BrowserHost implements DesktopHost {
     return openDialogWindow((blank) => browser.openPage(blank), page);
   };
 
-  // The parts of the system join here as soon as they are built.
-  getPath(name: 'appData' | 'documents' | 'home' | 'temp'): string {
-    const home = homedir();
-    if (name === 'appData') return process.env.XDG_CONFIG_HOME ?? join(home, '.config');
-    if (name === 'documents') return process.env.XDG_DOCUMENTS_DIR ?? join(home, 'Documents');
-    return name === 'temp' ? tmpdir() : home;
+  getPath(name: FolderName): string {
+    return systemFolder(name);
   }
-  acquireInstanceLock = () => Promise.resolve(true);
-  readonly dialogs = missing<DesktopHost['dialogs']>();
-  readonly shell = missing<DesktopHost['shell']>();
-  readonly clipboard = missing<DesktopHost['clipboard']>();
-  readonly secrets = missing<DesktopHost['secrets']>();
+
+  async acquireInstanceLock(): Promise<boolean> {
+    return (await acquireInstanceLock(this.#userDataPath, () => this.#lifecycle.launchedAgain())) !== null;
+  }
+
+  readonly dialogs = systemDialogs(this.openDialogWindow, isHeadless());
+  readonly shell = systemShell;
+  readonly clipboard = { readText: () => readClipboardText() };
+  readonly secrets = new KeyringSecrets();
 
   /** Closed windows ended it, or something else did: then its windows come back. */
   #browserEnded(): void {
@@ -144,7 +149,6 @@ class BrowserHost implements DesktopHost {
   }
 }
 
-const missing = <T extends object>() =>
-  new Proxy({} as T, { get: (_, name) => () => Promise.reject(new Error(`${String(name)} is not built yet`)) });
+const isHeadless = () => process.env.QUILVANE_HEADLESS === '1' || !hasDisplay();
 
 const hasDisplay = () => process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);

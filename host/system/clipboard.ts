@@ -1,16 +1,19 @@
 import { type Command, run } from './command';
 import { powerShell } from './powershell';
 
-/** The plain text on the clipboard; empty when it holds none, or when this system has no tool that reads it. */
+/** The plain text on the clipboard, empty when it holds none. Rejects when this system has no tool that reads it. */
 export async function readClipboardText(platform = process.platform, env = process.env): Promise<string> {
+  let isReadable = false;
   for (const [program, args, options] of readers(platform, env)) {
     try {
       const { code, output } = await run(program, args, { ...options, timeout: 3000 });
       if (code === 0) return output;
+      isReadable = true;
     } catch {
       // Not installed.
     }
   }
+  if (!isReadable) throw new Error('no program reads the clipboard');
   return '';
 }
 

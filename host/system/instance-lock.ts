@@ -50,6 +50,9 @@ function addressFor(folder: string, platform: NodeJS.Platform): string {
   return Buffer.byteLength(file) < 100 ? file : join(tmpdir(), name);
 }
 
+/** A transaction that nothing refers to would end. */
+const openFiles = new Set<object>();
+
 /** Null when somebody else listens there. */
 function listen(address: string, onSecondLaunch: () => boolean): Promise<InstanceLock | null> {
   return new Promise((resolve, reject) => {
@@ -85,8 +88,10 @@ async function claimFile(folder: string, address: string, onSecondLaunch: () => 
   }
   rmSync(address, { force: true });
   const socket = await listen(address, onSecondLaunch);
+  openFiles.add(file);
   const release = () => {
     socket?.release();
+    openFiles.delete(file);
     file.close();
   };
   return { release };

@@ -89,8 +89,8 @@ export class Application {
   #followLifecycle(): void {
     const { host } = this;
     const { closeCoordinator } = this.#windows;
-    host.on('second-instance', () => {
-      if (this.#isReady) this.#instance.handleSecondInstance();
+    host.on('second-instance', (launch) => {
+      if (this.#isReady && !this.#instance.handleSecondInstance()) launch.hold();
     });
     host.on('before-quit', (quit) => {
       if (closeCoordinator.handleBeforeQuit()) this.#isQuitting = true;
