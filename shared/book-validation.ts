@@ -15,10 +15,18 @@ export class BookConfigValidationError extends Error {
  * by its path and gives the value back unchanged.
  */
 
-export function assertNonEmptyString(value: unknown, field: string): string {
-  if (typeof value === 'string' && value.trim() && !value.includes('\0')) return value;
-  throw invalidBoard(`${field} must be a non-empty string`);
+/** A text without NUL; `invalid` makes the failure of the format that it is part of. */
+export function readText(
+  value: unknown,
+  field: string,
+  invalid: (message: string) => BookConfigValidationError,
+  { mayBeEmpty = false } = {},
+): string {
+  if (typeof value === 'string' && !value.includes('\0') && (mayBeEmpty || value.trim())) return value;
+  throw invalid(`${field} must be a ${mayBeEmpty ? 'valid' : 'non-empty'} string`);
 }
+
+export const assertNonEmptyString = (value: unknown, field: string) => readText(value, field, invalidBoard);
 
 export function assertOptionalString(value: unknown, field: string): string | undefined {
   if (value === undefined || (typeof value === 'string' && !value.includes('\0'))) return value;

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createEmptyBoard } from '#shared/board/document';
-import { patchVaultBoard, readVaultBoard, writeVaultBoard } from './board';
+import { patchVaultBoard, readVaultBoard, syncBookBoardLinks, writeVaultBoard } from './board';
 import { readBookCards, upsertBookCard } from './cards';
 import { restoreBoardSnapshot, restoreConfigJsonSnapshot } from './restore-config';
 
@@ -82,6 +82,19 @@ describe('a board', () => {
     readVaultBoard(book);
     expect(readBookCards(book).cards).toHaveLength(2);
     expect(text('.quilvane/board.legacy-backup.json')).toBe(old);
+  });
+
+  test('of an earlier version is brought over by the first rename, and never touched by one later', () => {
+    const pairs = [{ from: '人物', to: '角色' }];
+    expect(syncBookBoardLinks(book, pairs)).toEqual({ changed: false });
+    write('.quilvane/board.json', oldBoard);
+    expect(syncBookBoardLinks(book, [])).toEqual({ changed: false });
+    expect(syncBookBoardLinks(book, pairs)).toEqual({ changed: true, board: readVaultBoard(book) });
+    const stored = text('.quilvane/board.json');
+    expect(syncBookBoardLinks(book, pairs)).toEqual({ changed: false });
+    expect(text('.quilvane/board.json')).toBe(stored);
+    write('.quilvane/board.json', '{"version":4}');
+    expect(() => syncBookBoardLinks(book, pairs)).toThrow('board.json version must be 1, 2, or 3');
   });
 
   test('that breaks the rules is refused and stays', () => {

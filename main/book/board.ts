@@ -8,15 +8,17 @@ import {
   CANVAS_IMPORTS_FILENAME,
 } from '#shared/book-folder';
 import type { BoardDocument, BoardPatchOp } from '#shared/records/board';
+import type { RenamePair } from '#shared/records/workspace';
 import { isPlainObject } from '#shared/values';
 import {
   atomicWriteInsideRoot,
+  hasBookConfigFile,
   readBookConfigJson,
   resolveBookConfigFile,
   type WriteSnapshot,
   writeBookConfigJson,
 } from '../workspace';
-import { isOldBoard, migrateBoard, type OldBoard } from './board-versions';
+import { isOldBoard, migrateBoard, type OldBoard, validateBoard } from './board-versions';
 import { computeLegacyCanvasDirStamp, importLegacyCanvasFilesIntoBoard } from './canvas-import';
 import { validateCardCollection } from './card-validation';
 import { readBookCards, writeBookCards } from './cards';
@@ -54,6 +56,22 @@ export function patchVaultBoard(
 ): WriteSnapshot & { board: BoardDocument } {
   const board = applyBoardPatch(readVaultBoard(bookRoot), operations);
   return { ...writeVaultBoard(bookRoot, board), board };
+}
+
+/**
+ * Brings a board of an earlier version over when documents are renamed, for such boards still name
+ * documents. A board of today names cards, whose origins follow by themselves.
+ */
+export function syncBookBoardLinks(
+  bookRoot: string,
+  pairs: readonly RenamePair[],
+): { changed: false } | { changed: true; board: BoardDocument } {
+  if (pairs.length === 0 || !hasBookConfigFile(bookRoot, BOARD_CONFIG_FILENAME)) return { changed: false };
+  const stored = readBookConfigJson(bookRoot, BOARD_CONFIG_FILENAME, BOARD_REL_PATH);
+  if (isOldBoard(stored)) return { changed: true, board: readVaultBoard(bookRoot) };
+  // A broken board shows in the log, not only when somebody opens it.
+  validateBoard(stored);
+  return { changed: false };
 }
 
 /**

@@ -1,4 +1,4 @@
-import { BookConfigValidationError, validateLinkedRelPath } from '#shared/book-validation';
+import { BookConfigValidationError, readText, validateLinkedRelPath } from '#shared/book-validation';
 import { isBookCardColor } from '#shared/card-color';
 import {
   type BookCard,
@@ -125,9 +125,7 @@ function readList(value: unknown, field: string, max: number): unknown[] {
   throw invalidCard(`${field} must be an array`);
 }
 
-export function readCardText(value: unknown, field: string, { mayBeEmpty = false } = {}): string {
-  if (typeof value === 'string' && !value.includes('\0') && (mayBeEmpty || value.trim())) return value;
-  throw invalidCard(`${field} must be a ${mayBeEmpty ? 'valid' : 'non-empty'} string`);
-}
+export const readCardText = (value: unknown, field: string, options?: { mayBeEmpty: boolean }) =>
+  readText(value, field, invalidCard, options);
 
 const invalidCard = (message: string) => new BookConfigValidationError('INVALID_CARD_SCHEMA', message);

@@ -4,8 +4,9 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { CardInput } from '#shared/records/cards';
 import { validateCardCollection } from './card-validation';
-import { deleteBookCard, newCardId, readBookCards, syncBookCardLinks, upsertBookCard } from './cards';
+import { deleteBookCard, readBookCards, syncBookCardLinks, upsertBookCard } from './cards';
 import { normalizeRenamePairs, rewriteBookRelPath } from './renamed-links';
+import { drawId } from './unique-id';
 
 let book: string;
 const file = () => join(book, '.quilvane/cards.json');
@@ -37,7 +38,7 @@ describe('a card box', () => {
   test('never gives a new card the id of another', () => {
     const cards = [upsertBookCard(book, { id: 'card-00000000', title: '旧' }).card];
     const draws = ['00000000-a', '00000000-b', '11111111-c'];
-    expect(newCardId(cards, () => draws.shift()!)).toBe('card-11111111');
+    expect(drawId('card', cards, () => draws.shift()!)).toBe('card-11111111');
   });
 
   test('writes nothing for an unknown id or a wrong card', () => {

@@ -1,11 +1,16 @@
-import { randomUUID } from 'node:crypto';
 import { BOOK_CONFIG_DIR, CARDS_CONFIG_FILENAME } from '#shared/book-folder';
 import { normalizeCardColor } from '#shared/card-color';
 import type { BookCard, CardCollection, CardInput } from '#shared/records/cards';
 import type { RenamePair } from '#shared/records/workspace';
 import { trimmedText, withoutUndefined } from '#shared/values';
 import { SandboxError } from '../errors';
-import { readBookConfigJson, statIfThere, type WriteSnapshot, writeBookConfigJson } from '../workspace';
+import {
+  readBookConfigJson,
+  resolveBookRoot,
+  statIfThere,
+  type WriteSnapshot,
+  writeBookConfigJson,
+} from '../workspace';
 import {
   readCardContent,
   readCardTitle,
@@ -14,6 +19,7 @@ import {
   validateCardOrigin,
 } from './card-validation';
 import { normalizeRenamePairs, rewriteBookRelPath } from './renamed-links';
+import { drawId } from './unique-id';
 
 /**
  * A book's card box. Every operation reads, changes and writes in one go, so that none can lose
@@ -23,8 +29,7 @@ import { normalizeRenamePairs, rewriteBookRelPath } from './renamed-links';
 export const CARDS_REL_PATH = `${BOOK_CONFIG_DIR}/${CARDS_CONFIG_FILENAME}`;
 
 export function readBookCards(bookRoot: string): CardCollection {
-  if (!statIfThere(bookRoot)?.isDirectory()) throw new SandboxError('BOOK_NOT_FOUND', `作品目录不存在: ${bookRoot}`);
-  const stored = readBookConfigJson(bookRoot, CARDS_CONFIG_FILENAME);
+  const stored = readBookConfigJson(resolveBookRoot(bookRoot), CARDS_CONFIG_FILENAME);
   if (stored === undefined) return { version: 1, updatedAt: new Date().toISOString(), cards: [] };
   return validateCardCollection(stored);
 }
@@ -51,7 +56,7 @@ export function upsertBookCard(
   const old = cards[index];
   if (!old && input.mustExist) throw cardNotFound(id);
   const card: BookCard = withoutUndefined({
-    id: id ?? newCardId(cards),
+    id: id ?? drawId('card', cards),
     title: readCardTitle(input.title, 'title'),
     content: input.content === undefined ? (old?.content ?? '') : readCardContent(input.content, 'content'),
     color: input.color === undefined ? (old?.color ?? 'yellow') : normalizeCardColor(input.color),
@@ -92,12 +97,4 @@ export function syncBookCardLinks(
     return { ...card, origin: { ...card.origin, relPath: moved.value } };
   });
   return changed ? { changed, collection: writeBookCards(bookRoot, cards).collection } : { changed: false };
-}
-
-/** Eight random digits are few enough to meet a card that is there. */
-export function newCardId(cards: readonly BookCard[], draw: () => string = randomUUID): string {
-  let id: string;
-  do id = `card-${draw().slice(0, 8)}`;
-  while (cards.some((card) => card.id === id));
-  return id;
 }

@@ -6,7 +6,7 @@ import { computeLineDiff, type LineDiffResult } from '#shared/text/line-diff';
 import { atomicWriteFile, jsonText } from '../atomic-write';
 import { BookConfigValidationError, SandboxError } from '../errors';
 import { assertExistingAncestorsInside, assertNoSymlinkInChain, resolveCanonicalBookRelPath } from './path-guards';
-import { isSameOrInside, isStrictlyInside, realPath } from './paths';
+import { isSameOrInside, isStrictlyInside, realPath, statIfThere } from './paths';
 
 /** What one write did to a book's file, enough to show it and to take it back. */
 export interface WriteSnapshot extends LineDiffResult {
@@ -66,6 +66,12 @@ export function writeBookConfigJson(
     afterContent,
     ...computeLineDiff(beforeContent, afterContent),
   };
+}
+
+/** Whether the book's folder is there and holds that configuration file. */
+export function hasBookConfigFile(bookRoot: string, filename: string): boolean {
+  if (!statIfThere(bookRoot)?.isDirectory()) return false;
+  return statIfThere(resolveBookConfigFile(bookRoot, filename))?.isFile() ?? false;
 }
 
 /** What one of the book's known configuration files holds, still to be validated; undefined when there is none. */

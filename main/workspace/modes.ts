@@ -15,6 +15,12 @@ export function resolveExistingDir(path: string, label: string): string {
   return realPath(normalize(path));
 }
 
+/** The real path of a book's folder. */
+export function resolveBookRoot(bookRoot: string): string {
+  if (isFolder(bookRoot)) return realPath(bookRoot);
+  throw new SandboxError('BOOK_NOT_FOUND', `作品目录不存在: ${bookRoot}`);
+}
+
 /** A folder that looks like a book is one, even when it also holds books. */
 export function detectWorkspaceMode(root: string): WorkspaceMode {
   const realRoot = resolveExistingDir(root, '工作区根目录');

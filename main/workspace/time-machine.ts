@@ -19,8 +19,9 @@ import {
   renameDatabase,
   setDatabaseAside,
 } from './chapter-history';
+import { resolveBookRoot } from './modes';
 import { assertNoSymlinkInChain, assertSafePathInput } from './path-guards';
-import { canonicalizePath, isStrictlyInside, normalizePathKey, realPath, statIfThere } from './paths';
+import { canonicalizePath, isStrictlyInside, normalizePathKey, statIfThere } from './paths';
 import { readDocumentText } from './targets';
 
 const MAX_OPEN_TIME_MACHINE_DBS = 8;
@@ -168,8 +169,7 @@ const keyOf = (bookRoot: string) =>
 
 function resolveRealBookRoot(bookRoot: string): string {
   assertSafePathInput(bookRoot, '作品目录');
-  if (!statIfThere(bookRoot)?.isDirectory()) throw new SandboxError('BOOK_NOT_FOUND', `作品目录不存在: ${bookRoot}`);
-  return realPath(bookRoot);
+  return resolveBookRoot(bookRoot);
 }
 
 /**

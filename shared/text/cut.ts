@@ -15,6 +15,12 @@ export function cutText(text: string, max: number): string {
   return text.slice(0, splitsCharacter(text, max) ? max - 1 : max);
 }
 
+/** The last `max` units of a text, one less where the cut would leave half a character. */
+export function keepEnd(text: string, max: number): string {
+  const from = Math.max(0, text.length - max);
+  return text.slice(splitsCharacter(text, from) ? from + 1 : from);
+}
+
 /** The text outside the given ranges, which stand in order and never overlap. */
 export function withoutRanges(text: string, ranges: readonly TextRange[]): string {
   let rest = '';
