@@ -1,5 +1,6 @@
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import type { WorkspaceSnapshot, WorkspaceTreeFile, WorkspaceTreeNode } from '#shared/records/workspace';
+import type { WorkspaceFields } from './types';
 
 /** The book that a document belongs to; null for one at the top of a vault. */
 export function resolveBookIdForRelPath(snapshot: WorkspaceSnapshot | null, relPath: string): string | null {
@@ -10,8 +11,11 @@ export function resolveBookIdForRelPath(snapshot: WorkspaceSnapshot | null, relP
 }
 
 /** The current book while the workspace has it, else its first. */
+export const activeBook = ({ snapshot, activeBookId }: Pick<WorkspaceFields, 'snapshot' | 'activeBookId'>) =>
+  snapshot?.books.find((book) => book.id === activeBookId) ?? snapshot?.books[0] ?? null;
+
 export const pickInitialBookId = (snapshot: WorkspaceSnapshot | null, current: string | null): string | null =>
-  (snapshot?.books.find((book) => book.id === current) ?? snapshot?.books[0])?.id ?? null;
+  activeBook({ snapshot, activeBookId: current })?.id ?? null;
 
 /** All documents, in the order of the tree. */
 export const flattenWorkspaceFiles = (nodes: readonly WorkspaceTreeNode[]): WorkspaceTreeFile[] =>
