@@ -2,11 +2,8 @@ import { join } from 'node:path';
 import type { DesktopHost, HostWindow } from '#host';
 import { APP_NAME, APP_USER_DATA_DIR_NAME } from '#shared/app';
 import { DEFAULT_THEME } from '#shared/themes';
-import { IpcRegistry } from '../ipc';
 import { runOnceWithin, SingleInstanceController, scheduleHardExitWatchdog } from './lifecycle';
-import { registerAppIpc } from './operations';
-import { registerSettingsIpcHandlers } from './settings/operations';
-import { AppSettingsStore } from './settings/store';
+import { createServices, type Services } from './services';
 import { configureApplicationMenu, MainWindowManager } from './windows';
 
 /**
@@ -18,7 +15,7 @@ export class Application {
   readonly #instance: SingleInstanceController;
   readonly #userDataPath: string;
   readonly #runAppCleanupOnce = runOnceWithin(() => this.#cleanUp());
-  #settings: AppSettingsStore | null = null;
+  #services: Services | null = null;
   #isReady = false;
   #isQuitting = false;
   #cleanupDone = false;
@@ -31,7 +28,7 @@ export class Application {
     this.#userDataPath = userDataPath;
     this.#windows = new MainWindowManager({
       host,
-      getActiveWorkspaceRoot: () => null,
+      getActiveWorkspaceRoot: () => this.#services?.runtime.getActiveRoot() ?? null,
       onAllApprovedForQuit: () => this.#cleanUpAndQuit(),
     });
     this.#instance = new SingleInstanceController({
@@ -60,30 +57,15 @@ export class Application {
     }
   }
 
-  /** The order matters: each service is given the ones before it. */
   async #startUp(): Promise<void> {
-    const { host } = this;
-    const windows = this.#windows;
-    const ipc = new IpcRegistry(host, () => windows.mainWindow);
-    configureApplicationMenu(host);
-    registerAppIpc(ipc, { host, windows, getActiveWorkspaceRoot: () => null });
-
-    const store = new AppSettingsStore(join(this.#userDataPath, 'settings.json'));
-    this.#settings = store;
-    registerSettingsIpcHandlers(ipc, {
-      store,
-      getMainWindow: () => windows.mainWindow,
-      onConfigChanged: () => {},
-      onThemeChanged: (theme) => windows.applyTheme(theme),
-      onUpdateSourcesChanged: () => {},
-    });
-
+    configureApplicationMenu(this.host);
+    this.#services = await createServices(this.host, this.#windows, this.#userDataPath);
     this.#openMainWindow();
-    host.on('activate', () => this.#instance.handleSecondInstance());
+    this.host.on('activate', () => this.#instance.handleSecondInstance());
   }
 
   #openMainWindow(): HostWindow {
-    return this.#windows.createMainWindow(this.#settings?.load().theme ?? DEFAULT_THEME);
+    return this.#windows.createMainWindow(this.#services?.settings.load().theme ?? DEFAULT_THEME);
   }
 
   #followLifecycle(): void {
@@ -121,7 +103,9 @@ export class Application {
     });
   }
 
-  async #cleanUp(): Promise<void> {}
+  async #cleanUp(): Promise<void> {
+    await this.#services?.dispose();
+  }
 
   async #fail(error: unknown): Promise<void> {
     console.error('[Quilvane] Fatal startup error:', error);

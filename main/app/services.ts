@@ -1,0 +1,112 @@
+import { join } from 'node:path';
+import type { DesktopHost } from '#host';
+import {
+  FileFactsStore,
+  seedStarterWhiteboardIfEmpty,
+  syncBookBoardLinks,
+  syncBookCardLinks,
+  syncBookForeshadowLinks,
+} from '../book';
+import { IpcRegistry } from '../ipc';
+import {
+  BookTimeMachineService,
+  createWorkspaceSyncHooks,
+  DraftRecoveryStore,
+  registerBookshelfIpcHandlers,
+  registerFileCrudIpcHandlers,
+  registerSessionIpcHandlers,
+  registerTimeMachineIpcHandlers,
+  registerWorkspaceIpcHandlers,
+  WorkspaceRuntimeController,
+  WorkspaceSessionStore,
+} from '../workspace';
+import { initFaultTolerantService } from './lifecycle';
+import { registerAppIpc } from './operations';
+import { registerSettingsIpcHandlers } from './settings/operations';
+import { AppSettingsStore } from './settings/store';
+import type { MainWindowManager } from './windows';
+
+export interface Services {
+  settings: AppSettingsStore;
+  runtime: WorkspaceRuntimeController;
+  /** Ends what runs beside the windows; a part that fails does not keep the others. */
+  dispose(): Promise<void>;
+}
+
+/**
+ * Makes the back end's services in the order in which they need one another, and answers the pages
+ * from them. Those that hold nothing the program can't do without may fail alone and stay absent.
+ */
+export async function createServices(
+  host: DesktopHost,
+  windows: MainWindowManager,
+  userDataPath: string,
+): Promise<Services> {
+  const inUserData = (...names: string[]) => join(userDataPath, ...names);
+  const ipc = new IpcRegistry(host, () => windows.mainWindow);
+  const getActiveWorkspaceRoot = () => runtime.getActiveRoot();
+  registerAppIpc(ipc, { host, windows, getActiveWorkspaceRoot });
+
+  const settings = new AppSettingsStore(inUserData('settings.json'));
+  const fileFacts =
+    (await mayFail('FileFactsStore', () => new FileFactsStore(inUserData('file-facts.sqlite')))) ??
+    new FileFactsStore();
+  const timeMachine = await mayFail(
+    'BookTimeMachineService',
+    () => new BookTimeMachineService(inUserData('time-machine')),
+  );
+  const drafts =
+    (await mayFail('DraftRecoveryStore', () => new DraftRecoveryStore(inUserData('draft-recovery')))) ??
+    new DraftRecoveryStore(inUserData('draft-recovery-fallback'));
+  const sessions =
+    (await mayFail('WorkspaceSessionStore', () => new WorkspaceSessionStore(inUserData('workspace-sessions.json')))) ??
+    new WorkspaceSessionStore(inUserData('workspace-sessions-fallback.json'));
+
+  const hooks = createWorkspaceSyncHooks({
+    windowManager: windows,
+    bookLinks: { syncBookBoardLinks, syncBookForeshadowLinks, syncBookCardLinks },
+    getAssistantService: () => null,
+    getTimeMachineService: () => timeMachine,
+    getDraftStore: () => drafts,
+    getKbStore: () => null,
+    getKbConnectorStore: () => null,
+  });
+  const runtime = new WorkspaceRuntimeController({ settings, windows, hooks });
+
+  const seedStarterBoard = seedStarterWhiteboardIfEmpty;
+  registerWorkspaceIpcHandlers(ipc, { host, settings, windows, runtime, hooks, seedStarterBoard });
+  registerFileCrudIpcHandlers(ipc, { runtime, windowManager: windows, hooks });
+  registerBookshelfIpcHandlers(ipc, {
+    host,
+    settingsStore: settings,
+    fileFacts,
+    getMainWindow: () => windows.mainWindow,
+    workspace: runtime,
+    getProtectedPaths: () => [userDataPath, host.getPath('appData')],
+    seedStarterBoard,
+    hooks,
+  });
+  registerSettingsIpcHandlers(ipc, {
+    store: settings,
+    getMainWindow: () => windows.mainWindow,
+    onConfigChanged: () => {},
+    onThemeChanged: (theme) => windows.applyTheme(theme),
+    onUpdateSourcesChanged: () => {},
+  });
+  registerTimeMachineIpcHandlers(ipc, { windows, getTimeMachineService: () => timeMachine });
+  registerSessionIpcHandlers(ipc, { windows, drafts, sessions, settings });
+
+  return {
+    settings,
+    runtime,
+    async dispose() {
+      await Promise.allSettled([runtime.stopWatcher()]);
+      timeMachine?.closeAll();
+    },
+  };
+}
+
+const mayFail = <T>(name: string, create: () => T) =>
+  initFaultTolerantService(name, create, (_, error) =>
+    console.error(`[Quilvane] Non-fatal startup failure in ${name}:`, error),
+  );
