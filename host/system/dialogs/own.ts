@@ -6,10 +6,10 @@ import type { Answers, MessagePage, PickerPage, Question } from './page/protocol
 import { type PathQuestion, type Way, wholeText } from './way';
 
 /** Where the build leaves the page, seen from the built back end. */
-const PAGE = new URL('../bridge/dialog.html', import.meta.url);
+const BUILT_PAGE = new URL('../bridge/dialog.html', import.meta.url);
 
 /** Small windows of the host itself, for questions that the system has no dialog for. */
-export function ownDialogs(openWindow: OpenDialogWindow): Way {
+export function ownDialogs(openWindow: OpenDialogWindow, builtPage = BUILT_PAGE): Way {
   const open = async (
     title: string,
     size: { width: number; height: number },
@@ -20,7 +20,7 @@ export function ownDialogs(openWindow: OpenDialogWindow): Way {
       const [name, ...details] = question as Question;
       return (answers[name] as ((...details: string[]) => unknown) | undefined)?.(...details);
     };
-    return openWindow({ title, ...size, html: await readFile(PAGE, 'utf8'), onAsk }, parent);
+    return openWindow({ title, ...size, html: await readFile(builtPage, 'utf8'), onAsk }, parent);
   };
 
   return {

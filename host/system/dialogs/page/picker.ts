@@ -66,6 +66,12 @@ export function showPicker(page: PickerPage): Promise<void> {
     next.focus();
   }
 
+  question.onkeydown = (event) => {
+    if (event.key !== 'Escape' || event.isComposing) return;
+    event.stopPropagation();
+    close(list);
+  };
+
   function askForNewFolder(): void {
     const title = element('input', { className: 'input', ariaLabel: '新文件夹的名称', placeholder: '新文件夹的名称' });
     const create = async () => {
