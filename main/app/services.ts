@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesktopHost } from '#host';
 import {
@@ -42,15 +43,14 @@ export async function createServices(
   windows: MainWindowManager,
   userDataPath: string,
 ): Promise<Services> {
+  mkdirSync(userDataPath, { recursive: true });
   const inUserData = (...names: string[]) => join(userDataPath, ...names);
   const ipc = new IpcRegistry(host, () => windows.mainWindow);
   const getActiveWorkspaceRoot = () => runtime.getActiveRoot();
   registerAppIpc(ipc, { host, windows, getActiveWorkspaceRoot });
 
   const settings = new AppSettingsStore(inUserData('settings.json'));
-  const fileFacts =
-    (await mayFail('FileFactsStore', () => new FileFactsStore(inUserData('file-facts.sqlite')))) ??
-    new FileFactsStore();
+  const fileFacts = new FileFactsStore(inUserData('file-facts.sqlite'));
   const timeMachine = await mayFail(
     'BookTimeMachineService',
     () => new BookTimeMachineService(inUserData('time-machine')),

@@ -1,0 +1,71 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ScriptedHost } from '../../host/scripted';
+import { Application } from './application';
+
+let folder: string;
+let host: ScriptedHost;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'quilvane-app-'));
+  host = new ScriptedHost();
+  host.platform = 'linux';
+  host.paths = { appData: folder, documents: folder, home: folder, temp: folder };
+});
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const start = () => new Application(host).run();
+
+test('a second launch ends at once and makes nothing', async () => {
+  host.lockGranted = false;
+  await start();
+  expect(host.exitCode).toBe(0);
+  expect(host.opened).toEqual([]);
+});
+
+test('a later launch brings the window to the front', async () => {
+  await start();
+  const [window] = host.windows;
+  window!.minimize();
+  host.play('second-instance');
+  expect(window).toMatchObject({ isMinimized: false, isVisible: true, focusCount: 1 });
+});
+
+test('closing the last window ends the program; on macOS it stays and its icon opens a new one', async () => {
+  host.platform = 'darwin';
+  await start();
+  host.windows[0]!.destroy();
+  host.play('activate');
+  expect(host.windows).toHaveLength(1);
+  expect(host.exitCode).toBeNull();
+
+  host.platform = 'linux';
+  host.windows[0]!.destroy();
+  await vi.waitFor(() => expect(host.exitCode).toBe(0));
+});
+
+test('a quit waits for the main window, and one refusal ends it', async () => {
+  await start();
+  const [window] = host.windows;
+  const answer = async (allow: boolean) => {
+    host.quit();
+    const { payload } = window!.sent.findLast(({ channel }) => channel === 'window:requestCloseCheck')!;
+    const { requestId } = payload as { requestId: string };
+    await host.request(window!, 'window:confirmClose', { requestId, allow });
+  };
+  await answer(false);
+  expect(window!.isDestroyed).toBe(false);
+  await answer(true);
+  await vi.waitFor(() => expect(host.exitCode).toBe(0));
+});
+
+test('a start that fails says so and ends', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  writeFileSync(join(folder, 'Quilvane'), 'a file where the folder belongs');
+  host.answers.push(undefined);
+  await start();
+  expect(host.asked[0]).toMatchObject({ dialog: 'showError', options: { title: '岫檀铃启动失败' } });
+  expect(host.exitCode).toBe(1);
+});
