@@ -2,6 +2,7 @@ import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState
 import { createPortal } from 'react-dom';
 import { CaretUpDown } from '#icon/CaretUpDown';
 import { Check } from '#icon/Check';
+import { useDismissal } from './dismissal';
 import { computeMenuGeometry, type MenuGeometry } from './menu-geometry';
 
 export interface FlatSelectOption {
@@ -89,26 +90,11 @@ export function FlatSelect({
     };
   }, [open, flat.length]);
 
-  useEffect(() => {
-    if (!open) return;
-    const pressed = (event: MouseEvent) => {
-      const target = event.target as Node;
-      if (!trigger.current?.contains(target) && !menu.current?.contains(target)) setOpen(false);
-    };
-    const escaped = (event: globalThis.KeyboardEvent) => {
-      if (event.key !== 'Escape') return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      setOpen(false);
-      requestAnimationFrame(() => trigger.current?.focus());
-    };
-    window.addEventListener('mousedown', pressed, true);
-    window.addEventListener('keydown', escaped, true);
-    return () => {
-      window.removeEventListener('mousedown', pressed, true);
-      window.removeEventListener('keydown', escaped, true);
-    };
-  }, [open]);
+  useDismissal(
+    open,
+    () => [trigger.current, menu.current],
+    (by) => closeMenu(by === 'escape'),
+  );
 
   useEffect(() => {
     if (open) menu.current?.querySelector('.is-highlighted')?.scrollIntoView({ block: 'nearest' });

@@ -43,7 +43,7 @@ export const PopoutBoardWindow: ComponentType<{
 /* Places of the main window */
 
 /** The bookshelf, shown in place of the workbench. */
-export const BookshelfHomeView: ComponentType = empty;
+export const BookshelfHomeView = load(() => import('../books/home-view').then((file) => file.BookshelfHomeView));
 
 export interface FilesTreeHandle {
   revealActiveFile(): void;

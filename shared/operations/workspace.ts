@@ -56,6 +56,8 @@ export const bookshelf = {
   createBook: mainWindow<(payload: CreateBookshelfBookRequest) => CreatedBookshelfBook>(),
   pickCoverImage: mainWindow<() => PickedPath>(),
   setCover: mainWindow<(payload: { bookRoot: string; imagePath: string }) => BookshelfCatalog>(),
+  /** A data URL of the writer's picture on the book; null without one. */
+  readCover: mainWindow<(payload: { bookRoot: string }) => string | null>(),
   setCoverPreset: mainWindow<(payload: { bookRoot: string; presetId: CoverPresetId }) => BookshelfCatalog>(),
   clearCover: mainWindow<(payload: { bookRoot: string }) => BookshelfCatalog>(),
   removeFromShelf: mainWindow<(payload: { bookRoot: string }) => BookshelfCatalog>(),

@@ -14,9 +14,13 @@ export interface BookshelfBook {
 
 export interface BookshelfEntry extends BookshelfBook {
   wordCount: number;
+  /** The words of some chapters are not counted yet. */
+  counting?: true;
   chapterCount: number;
   updatedAt: string;
-  /** The writer's own picture; wins over the preset. */
+  /** Present when the book shows a picture of the writer's, which wins over the preset; each picture has its own. */
+  coverVersion?: string;
+  /** That picture, unless it is too large to travel with the whole shelf: `readCover` answers any. */
   coverDataUrl?: string;
   coverPresetId?: CoverPresetId;
   /** 0 to 5, from the title: chooses the cover of a book that has neither picture nor preset. */
@@ -45,6 +49,7 @@ export const DEFAULT_COVER_PRESET_IDS = [
 export type CoverPresetId = (typeof DEFAULT_COVER_PRESET_IDS)[number];
 
 export const MAX_COVER_BYTES = 5 * 1024 * 1024;
+export const MAX_LISTED_COVER_BYTES = 64 * 1024;
 
 export interface CreateBookshelfBookRequest {
   title: string;

@@ -7,7 +7,7 @@ import type { AppSettingsStore } from '../../app';
 import type { FileFactsStore } from '../../book';
 import { takeTurns } from '../../turns';
 import { walkMarkdownFiles } from '../book-files';
-import { computeCoverColorIndex, readBookCoverDataUrl, readBookCoverPresetId } from './covers';
+import { computeCoverColorIndex, describeBookCover, readBookCoverPresetId } from './covers';
 import { DEFAULT_VAULT_FOLDER_NAME, type KnownFolders, resolveDefaultVaultPath } from './default-vault';
 import { listBookshelfBookRoots } from './shelf';
 
@@ -40,12 +40,11 @@ export async function listBookshelfCatalog({
 }
 
 async function buildBookshelfEntry(fileFacts: FileFactsStore, book: BookshelfBook): Promise<BookshelfEntry> {
-  const coverDataUrl = readBookCoverDataUrl(book.bookRoot);
   const coverPresetId = readBookCoverPresetId(book.bookRoot);
   return {
     ...book,
     ...(await collectBookStats(fileFacts, book.bookRoot)),
-    ...(coverDataUrl && { coverDataUrl }),
+    ...describeBookCover(book.bookRoot),
     ...(coverPresetId && { coverPresetId }),
     coverColorIndex: computeCoverColorIndex(book.title),
   };

@@ -1,7 +1,24 @@
-import { closeSync, existsSync, fstatSync, lstatSync, mkdirSync, openSync, readFileSync, rmSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  fstatSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  readSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
 import { dirname, isAbsolute, join, normalize } from 'node:path';
 import { BOOK_CONFIG_DIR, BOOK_PREFS_FILENAME } from '#shared/book-folder';
-import { type CoverPresetId, DEFAULT_COVER_PRESET_IDS, MAX_COVER_BYTES } from '#shared/records/bookshelf';
+import {
+  type BookshelfEntry,
+  type CoverPresetId,
+  DEFAULT_COVER_PRESET_IDS,
+  MAX_COVER_BYTES,
+  MAX_LISTED_COVER_BYTES,
+} from '#shared/records/bookshelf';
 import { atomicWriteFile } from '../../atomic-write';
 import { readBookPrefs, writeBookPrefs } from '../../book';
 import { BookConfigValidationError, SandboxError } from '../../errors';
@@ -103,18 +120,51 @@ export function clearBookCover(bookRoot: string): { cleared: boolean } {
 const coversIn = (folder: string) => COVER_EXTENSIONS.map((extension) => join(folder, `cover.${extension}`));
 const chosenCovers = (realBookRoot: string) => coversIn(join(realBookRoot, BOOK_CONFIG_DIR));
 
-/** The picture that the book shows, or none. Never fails: a spoilt picture is no picture. */
-export function readBookCoverDataUrl(realBookRoot: string): string | undefined {
+/** The whole picture that the book shows, or none. Never fails: a spoilt picture is no picture. */
+export const readBookCoverDataUrl = (realBookRoot: string): string | undefined =>
+  findBookCover(realBookRoot, (path) => {
+    const cover = recognise(readBoundedFile(path, MAX_COVER_BYTES));
+    return cover && toDataUrl(cover);
+  });
+
+/** The same picture as the shelf lists it: a large one is not read to its end. */
+export const describeBookCover = (
+  realBookRoot: string,
+): Pick<BookshelfEntry, 'coverVersion' | 'coverDataUrl'> | undefined =>
+  findBookCover(realBookRoot, (path) => {
+    const { size, mtimeMs } = statSync(path);
+    if (size > MAX_COVER_BYTES) return undefined;
+    const coverVersion = `${size}-${mtimeMs}`;
+    // The format shows at the beginning, unless a camera wrote much about the picture before it.
+    const start = readStart(path, MAX_LISTED_COVER_BYTES);
+    const cover = recognise(start) ?? recognise(readBoundedFile(path, MAX_COVER_BYTES));
+    if (!cover) return undefined;
+    return { coverVersion, ...(size <= MAX_LISTED_COVER_BYTES && { coverDataUrl: toDataUrl(cover) }) };
+  });
+
+const toDataUrl = ({ bytes, format }: ValidatedCover) => `data:${format.mimeType};base64,${bytes.toString('base64')}`;
+
+function findBookCover<T>(realBookRoot: string, look: (path: string) => T | undefined): T | undefined {
   const own = readBookCoverPresetId(realBookRoot) ? [] : coversIn(realBookRoot);
   for (const path of [...chosenCovers(realBookRoot), ...own]) {
     try {
       if (!existsSync(path)) continue;
       assertNoSymlinkInChain(realBookRoot, path);
-      const cover = recognise(readBoundedFile(path, MAX_COVER_BYTES));
-      if (cover) return `data:${cover.format.mimeType};base64,${cover.bytes.toString('base64')}`;
+      const found = look(path);
+      if (found) return found;
     } catch {} // The next one may do.
   }
   return undefined;
+}
+
+function readStart(path: string, length: number): Buffer {
+  const file = openSync(path, 'r');
+  try {
+    const start = Buffer.alloc(length);
+    return start.subarray(0, readSync(file, start, 0, length, 0));
+  } finally {
+    closeSync(file);
+  }
 }
 
 export function validateCoverPresetId(presetId: unknown): CoverPresetId {

@@ -7,7 +7,7 @@ import type { IpcRegistry } from '../../ipc';
 import { isSameOrInside, isStrictlyInside } from '../paths';
 import type { SeedStarterBoard } from '../scaffold';
 import { listBookshelfCatalog, type ShelfSources } from './catalog';
-import { clearBookCover, setBookCoverFromFile, setBookCoverPreset } from './covers';
+import { clearBookCover, readBookCoverDataUrl, setBookCoverFromFile, setBookCoverPreset } from './covers';
 import { deleteBook, validateDeletableBookshelfBook } from './deletion';
 import { createBookshelfBook } from './new-book';
 import {
@@ -98,6 +98,7 @@ export function registerBookshelfIpcHandlers(
       const [path] = await host.dialogs.pickFiles(COVER_DIALOG, services.getMainWindow());
       return path ? { canceled: false, path } : { canceled: true };
     },
+    'bookshelf:readCover': ({ bookRoot }) => readBookCoverDataUrl(registered(bookRoot)) ?? null,
     'bookshelf:setCover': ({ bookRoot, imagePath }) => {
       setBookCoverFromFile(registered(bookRoot), imagePath);
       return catalog();

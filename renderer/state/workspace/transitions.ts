@@ -217,6 +217,11 @@ export function createWorkspaceActions(
       });
     },
 
+    applyBookshelfCatalog(bookshelfCatalog) {
+      newestCatalog();
+      set({ bookshelfCatalog, bookshelfLoading: false });
+    },
+
     enterHomeView() {
       set({ viewMode: 'home' });
       void get().loadBookshelfCatalog();

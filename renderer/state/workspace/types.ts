@@ -163,6 +163,8 @@ interface WorkspaceFields {
 export interface WorkspaceActions {
   init(options?: { attachCurrentWorkspace?: boolean; restoreSession?: boolean }): Promise<void>;
   loadBookshelfCatalog(): Promise<void>;
+  /** Shows the shelf that a change of it was answered with; requests still under way are outdated by it. */
+  applyBookshelfCatalog(catalog: BookshelfCatalog): void;
   enterHomeView(): void;
   returnToActiveBook(): void;
   setTheme(theme: ThemeMode): Promise<void>;

@@ -1,0 +1,28 @@
+const WIDTH = 316;
+const ASSUMED_HEIGHT = 360;
+/** Less than this is not worth opening into while the other side has more. */
+const ENOUGH = 220;
+const MARGIN = 8;
+const GAP = 6;
+
+/** Where the popover of a book's knowledge lies in the window. It turns to the other side of its anchor for room. */
+export function knowledgePosition(
+  anchor: Pick<DOMRect, 'top' | 'bottom' | 'left' | 'right'> | null,
+  viewport: { width: number; height: number },
+  side: { placement: 'up' | 'down'; align: 'left' | 'right' },
+  height = ASSUMED_HEIGHT,
+): { left: number; top: number } {
+  if (!anchor) {
+    return {
+      left: Math.max(MARGIN, Math.round((viewport.width - WIDTH) / 2)),
+      top: Math.max(MARGIN, Math.round((viewport.height - ASSUMED_HEIGHT) / 2)),
+    };
+  }
+  const above = anchor.top - MARGIN;
+  const below = viewport.height - anchor.bottom - MARGIN;
+  const enough = Math.min(height, ENOUGH);
+  const opensUp = side.placement === 'up' ? above >= enough || above >= below : below < enough && below < above;
+  const left = side.align === 'right' ? anchor.right - WIDTH : anchor.left;
+  const top = opensUp ? anchor.top - height - GAP : Math.min(viewport.height - height - MARGIN, anchor.bottom + GAP);
+  return { left: Math.max(MARGIN, Math.min(left, viewport.width - WIDTH - MARGIN)), top: Math.max(MARGIN, top) };
+}

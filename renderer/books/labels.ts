@@ -1,0 +1,19 @@
+import type { KbConnectorStatus } from '#shared/records/connectors';
+
+/** "9,999 字", "1.2 万字". */
+export const formatNetWordCount = (words: number): string =>
+  words >= 10_000 ? `${(words / 10_000).toFixed(1)} 万字` : `${words.toLocaleString('zh-CN')} 字`;
+
+/** The last name of a path, whichever way its slashes lean. */
+export const getPathBaseName = (path: string): string => path.split(/[\\/]+/).findLast((name) => name !== '') ?? path;
+
+/** What kind of source a connector opens, in one word. */
+export function connectorKindShortLabel({ kind, rootType }: Pick<KbConnectorStatus, 'kind' | 'rootType'>): string {
+  const labels = {
+    'local-data': rootType === 'sqlite-file' ? 'SQLite' : '本地目录',
+    'mcp-stdio': 'MCP',
+    'mcp-http': 'MCP',
+    'http-api': 'HTTP',
+  };
+  return labels[kind] ?? '';
+}

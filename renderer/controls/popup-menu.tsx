@@ -1,0 +1,117 @@
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
+import { createPortal } from 'react-dom';
+import { useDismissal } from './dismissal';
+
+export interface MenuEntry {
+  label: string;
+  icon: ReactNode;
+  title?: string;
+  danger?: boolean;
+  run: () => unknown;
+}
+
+interface PopupMenuProps {
+  label: string;
+  /** What the menu belongs to: a press on it is left to it, and it gets the focus back. */
+  opener: HTMLElement;
+  /** Where the menu lies in the window; asked again when the window changes its size. */
+  place: (opener: DOMRect, viewport: { width: number; height: number }) => CSSProperties;
+  entries: readonly (MenuEntry | 'line')[];
+  onClose: () => void;
+}
+
+/** A menu above everything else. It closes before the chosen entry acts. */
+export function PopupMenu({ label, opener, place, entries, onClose }: PopupMenuProps) {
+  const menu = useRef<HTMLDivElement>(null);
+  const [position, setPosition] = useState<CSSProperties | null>(null);
+  const placed = position !== null;
+
+  useLayoutEffect(() => {
+    const update = () =>
+      setPosition(place(opener.getBoundingClientRect(), { width: window.innerWidth, height: window.innerHeight }));
+    update();
+    window.addEventListener('resize', update);
+    return () => window.removeEventListener('resize', update);
+  }, [opener, place]);
+
+  useEffect(() => {
+    if (placed) menu.current?.querySelector<HTMLElement>('[role=menuitem]')?.focus();
+  }, [placed]);
+
+  useDismissal(
+    true,
+    () => [opener, menu.current],
+    (by) => {
+      onClose();
+      if (by === 'escape') requestAnimationFrame(() => opener.focus());
+    },
+  );
+
+  const choose = ({ run }: MenuEntry) => {
+    onClose();
+    // Before it acts: a dialog that it opens gives the focus back to where it was.
+    opener.focus();
+    run();
+  };
+
+  const move = (event: KeyboardEvent) => {
+    const items = [...menu.current!.querySelectorAll<HTMLElement>('[role=menuitem]')];
+    const at = items.indexOf(document.activeElement as HTMLElement);
+    const next = {
+      ArrowDown: (at + 1) % items.length,
+      ArrowUp: (at <= 0 ? items.length : at) - 1,
+      Home: 0,
+      End: items.length - 1,
+    }[event.key];
+    if (next !== undefined) {
+      event.preventDefault();
+      items[next]!.focus();
+    } else if (event.key === 'Tab') {
+      event.preventDefault();
+      onClose();
+      opener.focus();
+    }
+  };
+
+  if (!placed) return null;
+  return createPortal(
+    <div
+      ref={menu}
+      role="menu"
+      aria-label={label}
+      className="menu popup-menu"
+      style={position}
+      tabIndex={-1}
+      onKeyDown={move}
+    >
+      {entries.map((entry, index) =>
+        entry === 'line' ? (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a line has nothing else of its own.
+          <div key={index} className="menu-line" />
+        ) : (
+          <button
+            key={entry.label}
+            type="button"
+            role="menuitem"
+            tabIndex={-1}
+            className={`menu-item ${entry.danger ? 'is-danger' : ''}`}
+            title={entry.title}
+            onClick={() => choose(entry)}
+          >
+            {entry.icon}
+            <span className="cut">{entry.label}</span>
+          </button>
+        ),
+      )}
+    </div>,
+    opener.closest('dialog') ?? document.body,
+  );
+}
