@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { createEmptyBoard, validateBoardV3 } from '#shared/board/document';
 import { applyBoardPatch } from '#shared/board/patch';
 import {
@@ -14,6 +14,7 @@ import {
   atomicWriteInsideRoot,
   hasBookConfigFile,
   readBookConfigJson,
+  readBookConfigText,
   resolveBookConfigFile,
   type WriteSnapshot,
   writeBookConfigJson,
@@ -35,11 +36,7 @@ export function readVaultBoard(bookRoot: string): BoardDocument {
   const stored = readBookConfigJson(bookRoot, BOARD_CONFIG_FILENAME);
   if (stored === undefined) return withLegacyCanvases(bookRoot, createEmptyBoard(), new Set());
   const board = isOldBoard(stored)
-    ? migrateAndPersistLegacyBoard(
-        bookRoot,
-        stored,
-        readFileSync(resolveBookConfigFile(bookRoot, BOARD_CONFIG_FILENAME), 'utf8'),
-      ).board
+    ? migrateAndPersistLegacyBoard(bookRoot, stored, readBookConfigText(bookRoot, BOARD_CONFIG_FILENAME)!).board
     : validateBoardV3(stored);
   return withLegacyCanvases(bookRoot, board, readImportedCanvases(bookRoot));
 }

@@ -2,7 +2,6 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { DEFAULT_MATERIAL_FOLDERS } from '#shared/book-folder';
 import type { CardExportRequest } from '#shared/records/cards';
 import { realPath } from '../workspace';
 import { exportBookCardToMarkdown } from './card-export';
@@ -12,8 +11,7 @@ vi.mock('./cards', { spy: true });
 
 let bookRoot: string;
 const text = (relPath: string) => readFileSync(join(bookRoot, relPath), 'utf8');
-const exportCard = (request: CardExportRequest) =>
-  exportBookCardToMarkdown({ bookRoot, materialFolders: new Set(DEFAULT_MATERIAL_FOLDERS) }, request);
+const exportCard = (request: CardExportRequest) => exportBookCardToMarkdown(bookRoot, request);
 beforeEach(() => {
   bookRoot = realPath(mkdtempSync(join(tmpdir(), 'book-')));
 });

@@ -1,6 +1,6 @@
 import { closeSync, mkdirSync, openSync, rmSync, writeFileSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
-import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { DEFAULT_MATERIAL_FOLDERS, MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import { type CardExportRequest, type CardExportResult, MAX_CARD_CONTENT_CHARS } from '#shared/records/cards';
 import { cutText } from '#shared/text/cut';
 import { trimmedText } from '#shared/values';
@@ -8,12 +8,6 @@ import { SandboxError } from '../errors';
 import { assertNoSymlinkInChain, assertSafePathInput, isStrictlyInside, realPath } from '../workspace';
 import { readCardText, readCardTitle } from './card-validation';
 import { cardNotFound, readBookCards, upsertBookCard } from './cards';
-
-/** The book that a card is exported into: its real folder and the names of its folders for notes. */
-export interface ExportTarget {
-  bookRoot: string;
-  materialFolders: ReadonlySet<string>;
-}
 
 const DEFAULT_EXPORT_DIR = '大纲';
 const MAX_DIRECT_EXPORT_MD_CHARS = 500_000;
@@ -24,9 +18,9 @@ const MAX_NAME_ATTEMPTS = 1000;
  * Writes a card, or a text that a window hands over, as a new document of the book; no document is
  * ever replaced. The card then names the document as its source, unless that is not wanted.
  */
-export function exportBookCardToMarkdown(book: ExportTarget, request: CardExportRequest): CardExportResult {
+export function exportBookCardToMarkdown(bookRoot: string, request: CardExportRequest): CardExportResult {
   const cardId = trimmedText(request.cardId);
-  const card = cardId === undefined ? undefined : findCard(book, cardId);
+  const card = cardId === undefined ? undefined : findCard(bookRoot, cardId);
   const title = card && !trimmedText(request.title) ? card.title : readCardTitle(request.title, 'title');
   const content =
     request.content === undefined
@@ -37,24 +31,24 @@ export function exportBookCardToMarkdown(book: ExportTarget, request: CardExport
     const shown = limit.toLocaleString('en-US');
     throw new SandboxError('INVALID_CONTENT', `导出内容超过 ${shown} 字上限，请精简或分批导出`);
   }
-  const folder = validateCardExportTargetDir(book, request.targetDir);
-  const relPath = writeNewDocument(book.bookRoot, folder, baseNameOf(title), markdownOf(title, content, card?.tags));
+  const folder = validateCardExportTargetDir(request.targetDir);
+  const relPath = writeNewDocument(bookRoot, folder, baseNameOf(title), markdownOf(title, content, card?.tags));
   if (!card || request.bindOrigin === false) return { relPath, title };
   try {
     // The card may have changed or gone since it was read.
-    const current = findCard(book, card.id);
+    const current = findCard(bookRoot, card.id);
     const origin = { kind: 'doc-whole', relPath } as const;
-    const bound = upsertBookCard(book.bookRoot, { id: current.id, title: current.title, origin });
+    const bound = upsertBookCard(bookRoot, { id: current.id, title: current.title, origin });
     return { relPath, title, card: bound.card, collection: bound.collection };
   } catch (error) {
-    removeQuietly(join(book.bookRoot, relPath));
+    removeQuietly(join(bookRoot, relPath));
     const reason = (error as Error).message;
     throw new SandboxError('EXPORT_BIND_FAILED', `自动绑定卡片来源失败，已回滚清理新建文档 ${relPath}：${reason}`);
   }
 }
 
 /** A folder below one of the book's folders for notes, with "/" between the segments. */
-export function validateCardExportTargetDir({ materialFolders }: ExportTarget, targetDir?: string): string {
+function validateCardExportTargetDir(targetDir?: string): string {
   if (!targetDir?.trim()) return DEFAULT_EXPORT_DIR;
   assertSafePathInput(targetDir, '导出目录');
   if (isAbsolute(targetDir) || /^([/\\]|[a-z]:)/i.test(targetDir)) {
@@ -70,13 +64,13 @@ export function validateCardExportTargetDir({ materialFolders }: ExportTarget, t
   if (segments.some((segment) => segment.startsWith('.'))) {
     throw new SandboxError('FORBIDDEN_PATH', '禁止将卡片导出到隐藏目录');
   }
-  if (!materialFolders.has(segments[0]!)) {
+  if (!DEFAULT_MATERIAL_FOLDERS.includes(segments[0]!)) {
     throw new SandboxError('FORBIDDEN_WRITE_PATH', '仅允许将卡片导出到设定/人物/大纲/资料等允许的资料目录');
   }
   return segments.join('/');
 }
 
-function findCard({ bookRoot }: ExportTarget, id: string) {
+function findCard(bookRoot: string, id: string) {
   const card = readBookCards(bookRoot).cards.find((each) => each.id === id);
   if (!card) throw cardNotFound(id);
   return card;

@@ -8,7 +8,7 @@ import { isOldBoard } from './board-versions';
 
 type Before = Pick<WriteSnapshot, 'existedBefore' | 'beforeContent'>;
 
-export interface RestoredConfig {
+export interface RestoredFile {
   relPath: string;
   restored: true;
   existedBefore: boolean;
@@ -21,14 +21,14 @@ export function restoreConfigJsonSnapshot(
   filename: string,
   relPath: string,
   validate: (value: unknown) => unknown,
-): RestoredConfig {
+): RestoredFile {
   return restore(bookRoot, before, filename, relPath, (value) => {
     writeBookConfigJson(bookRoot, filename, relPath, validate(value));
   });
 }
 
 /** The same for the board, which may have been one of an earlier version. */
-export function restoreBoardSnapshot(bookRoot: string, before: Before): RestoredConfig {
+export function restoreBoardSnapshot(bookRoot: string, before: Before): RestoredFile {
   const restored = restore(bookRoot, before, BOARD_CONFIG_FILENAME, BOARD_REL_PATH, (value) => {
     if (isOldBoard(value)) migrateAndPersistLegacyBoard(bookRoot, value, before.beforeContent);
     else writeVaultBoard(bookRoot, validateBoardV3(value));
@@ -44,7 +44,7 @@ function restore(
   filename: string,
   relPath: string,
   write: (value: unknown) => void,
-): RestoredConfig {
+): RestoredFile {
   const target = resolveBookConfigFile(bookRoot, filename);
   if (existedBefore) write(parseSnapshot(beforeContent ?? '', filename));
   else rmSync(target, { force: true });

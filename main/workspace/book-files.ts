@@ -56,16 +56,21 @@ export function writeBookConfigJson(
   if (found && !isStrictlyInside(realRoot, realPath(target))) {
     throw new SandboxError('PATH_TRAVERSAL', '目标文件路径越界');
   }
-  const beforeContent = found ? readFileSync(target, 'utf8') : '';
-  const afterContent = jsonText(payload);
-  atomicWriteInsideRoot(realRoot, target, afterContent);
-  return {
-    relPath,
-    existedBefore: Boolean(found),
-    beforeContent,
-    afterContent,
-    ...computeLineDiff(beforeContent, afterContent),
-  };
+  return replaceText(realRoot, target, relPath, found && readFileSync(target, 'utf8'), jsonText(payload));
+}
+
+/** Writes a file of the book whose text is known, undefined when there is none yet, and answers what that did. */
+export function replaceText(
+  realRoot: string,
+  targetAbs: string,
+  relPath: string,
+  before: string | undefined,
+  afterContent: string,
+): WriteSnapshot {
+  atomicWriteInsideRoot(realRoot, targetAbs, afterContent);
+  const beforeContent = before ?? '';
+  const existedBefore = before !== undefined;
+  return { relPath, existedBefore, beforeContent, afterContent, ...computeLineDiff(beforeContent, afterContent) };
 }
 
 /** Whether the book's folder is there and holds that configuration file. */
@@ -74,24 +79,25 @@ export function hasBookConfigFile(bookRoot: string, filename: string): boolean {
   return statIfThere(resolveBookConfigFile(bookRoot, filename))?.isFile() ?? false;
 }
 
-/** What one of the book's known configuration files holds, still to be validated; undefined when there is none. */
-export function readBookConfigJson(bookRoot: string, filename: string, label = filename): unknown {
+/** The text of one of the book's known configuration files; null when there is none. */
+export function readBookConfigText(bookRoot: string, filename: string): string | null {
   const target = resolveBookConfigFile(bookRoot, filename);
-  if (!existsSync(target)) return undefined;
-  const realFile = realPath(target);
-  if (!isStrictlyInside(realPath(bookRoot), realFile)) {
+  if (!existsSync(target)) return null;
+  if (!isStrictlyInside(realPath(bookRoot), realPath(target))) {
     throw new SandboxError('PATH_TRAVERSAL', `${filename} 路径越界`);
   }
-  if (!statSync(realFile).isFile()) {
+  if (!statSync(target).isFile()) {
     throw new SandboxError('NOT_A_FILE', `目标路径不是文件: ${BOOK_CONFIG_DIR}/${filename}`);
   }
-  return parseJsonConfigFile(realFile, label);
+  return readFileSync(target, 'utf8');
 }
 
-/** Reads a configuration file; `label` names it in the message. */
-export function parseJsonConfigFile(realFile: string, label: string): unknown {
+/** What the file holds, still to be validated; undefined when there is none. `label` names it in the message. */
+export function readBookConfigJson(bookRoot: string, filename: string, label = filename): unknown {
+  const text = readBookConfigText(bookRoot, filename);
+  if (text === null) return undefined;
   try {
-    return JSON.parse(readFileSync(realFile, 'utf8'));
+    return JSON.parse(text);
   } catch {
     throw new BookConfigValidationError('INVALID_JSON', `${label} 不是合法的 JSON`);
   }

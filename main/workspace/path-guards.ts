@@ -91,13 +91,17 @@ export function resolveCanonicalBookRelPath(
   if (!isConfigFile && segments.some((segment) => segment.startsWith('.'))) {
     throw new SandboxError('FORBIDDEN_PATH', '禁止访问隐藏目录或系统目录');
   }
-  if (!options.allowManuscript && segments.some((segment) => segment.toLowerCase() === MANUSCRIPT_DIR_NAME)) {
-    throw new SandboxError(
-      'FORBIDDEN_MANUSCRIPT_WRITE',
-      '禁止写入正文目录（正文/ 严格只读，请由作者在编辑器中亲自撰写修改）',
-    );
-  }
+  if (!options.allowManuscript) assertOutsideManuscript(segments);
   return { canonicalAbs, canonicalRel: segments.join('/') };
+}
+
+/** Refuses a path with a manuscript folder anywhere in it. */
+export function assertOutsideManuscript(segments: readonly string[]): void {
+  if (!segments.some((segment) => segment.toLowerCase() === MANUSCRIPT_DIR_NAME)) return;
+  throw new SandboxError(
+    'FORBIDDEN_MANUSCRIPT_WRITE',
+    '禁止写入正文目录（正文/ 严格只读，请由作者在编辑器中亲自撰写修改）',
+  );
 }
 
 /** The nearest thing on the way up that is there, and the names below it that are not. */

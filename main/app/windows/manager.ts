@@ -159,6 +159,15 @@ export class MainWindowManager {
     return this.isMainWindowSender(pageId) ? this.deps.getActiveWorkspaceRoot() : null;
   }
 
+  /** Brings the main window forward and has it open a document of its workspace. */
+  focusMainAndOpenFile(relPath: string): void {
+    const window = this.mainWindow;
+    if (!window || window.isDestroyed) return;
+    if (window.isMinimized) window.restore();
+    window.focus();
+    window.send('workspace:openFileInMain', relPath);
+  }
+
   /** Only documents hold unsaved edits; what any other window reports changes nothing. */
   reportPopoutDirtyState(pageId: number, dirty: boolean): void {
     const popout = this.#popouts.get(pageId);

@@ -1,0 +1,90 @@
+import { isAbsolute, join } from 'node:path';
+import { AGENTS_FILENAME, BOARD_CONFIG_FILENAME, CARDS_CONFIG_FILENAME } from '#shared/book-folder';
+import type { BoardPatchOp } from '#shared/records/board';
+import type { CardInput } from '#shared/records/cards';
+import { SandboxError } from '../errors';
+import { assertSafePathInput, readBookConfigText, resolveBookRoot } from '../workspace';
+import { BOARD_REL_PATH, patchVaultBoard, readVaultBoard, writeVaultBoard } from './board';
+import { validateCardCollection } from './card-validation';
+import { CARDS_REL_PATH, deleteBookCard, readBookCards, upsertBookCard } from './cards';
+import {
+  type DocumentAccess,
+  type DocumentBefore,
+  patchVaultMaterialFile,
+  readWritableDocument,
+  restoreVaultMaterialSnapshot,
+  type WriteOptions,
+  writeVaultMaterialFile,
+} from './document-writes';
+import { listVaultMaterials, listVaultWorkspaceFiles, readVaultBookFile } from './documents';
+import { appendVaultLog, readVaultLog, readVaultMemory, writeVaultMemory } from './memory';
+import { type RestoredFile, restoreBoardSnapshot, restoreConfigJsonSnapshot } from './restore-config';
+
+/**
+ * One book as the assistant holds it: what it may read and write there, and how a write is taken back.
+ * It keeps nothing but the place of the book, so that several may work on the same one.
+ */
+export class VaultBookAdapter {
+  /** A real path. */
+  readonly bookRoot: string;
+  readonly agentsMdPath: string;
+
+  constructor(bookRoot: string) {
+    assertSafePathInput(bookRoot, '作品目录');
+    if (!isAbsolute(bookRoot)) throw new SandboxError('INVALID_PATH', '作品目录必须是绝对路径');
+    this.bookRoot = resolveBookRoot(bookRoot);
+    this.agentsMdPath = join(this.bookRoot, AGENTS_FILENAME);
+  }
+
+  listMaterials = () => listVaultMaterials(this.bookRoot);
+  listWorkspaceFiles = () => listVaultWorkspaceFiles(this.bookRoot);
+  readBookFile = (relPath: string) => readVaultBookFile(this.bookRoot, relPath);
+  writeMaterialFile = (relPath: string, content: string, options?: WriteOptions) =>
+    writeVaultMaterialFile(this.bookRoot, relPath, content, options);
+  patchMaterialFile = (relPath: string, target: string, replacement: string, options?: WriteOptions) =>
+    patchVaultMaterialFile(this.bookRoot, relPath, target, replacement, options);
+
+  readMemory = () => readVaultMemory(this.bookRoot);
+  writeMemory = (text: string) => writeVaultMemory(this.bookRoot, text);
+  readLog = (options?: { limitEntries?: number }) => readVaultLog(this.bookRoot, options);
+  appendLog = (entry: { title: string; content: string; timestamp?: string }) => appendVaultLog(this.bookRoot, entry);
+
+  readBoard = () => readVaultBoard(this.bookRoot);
+  writeBoard = (board: unknown) => writeVaultBoard(this.bookRoot, board);
+  patchBoard = (ops: readonly BoardPatchOp[]) => patchVaultBoard(this.bookRoot, ops);
+  readCards = () => readBookCards(this.bookRoot);
+  upsertCard = (input: CardInput) => upsertBookCard(this.bookRoot, input);
+  deleteCard = (id: string) => deleteBookCard(this.bookRoot, id);
+
+  /** What stands in a file now, to the letter: only when that is what a write left may the write be taken back. */
+  readCurrentFileForConflictCheck(
+    relPath: string,
+    options?: DocumentAccess,
+  ): { exists: true; content: string } | { exists: false; content: null } {
+    const path = joinPath(relPath, '检查文件');
+    const config = { [BOARD_REL_PATH]: BOARD_CONFIG_FILENAME, [CARDS_REL_PATH]: CARDS_CONFIG_FILENAME }[path];
+    const content = config
+      ? readBookConfigText(this.bookRoot, config)
+      : readWritableDocument(this.bookRoot, path, options);
+    return content === null ? { exists: false, content } : { exists: true, content };
+  }
+
+  /** Takes back a write; `before` is what the write told of the file. */
+  restoreSnapshot(before: DocumentBefore, options?: DocumentAccess): RestoredFile {
+    const { bookRoot } = this;
+    const relPath = joinPath(before.relPath, '快照路径');
+    if (relPath === BOARD_REL_PATH) return restoreBoardSnapshot(bookRoot, before);
+    if (relPath === CARDS_REL_PATH) {
+      return restoreConfigJsonSnapshot(bookRoot, before, CARDS_CONFIG_FILENAME, relPath, validateCardCollection);
+    }
+    return restoreVaultMaterialSnapshot(bookRoot, { ...before, relPath }, options);
+  }
+}
+
+function joinPath(relPath: string, label: string): string {
+  assertSafePathInput(relPath, label);
+  return relPath
+    .split(/[/\\]+/)
+    .filter(Boolean)
+    .join('/');
+}
