@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { readFileSync, rmSync, statSync } from 'node:fs';
+import { readFileSync, rmSync, type Stats, statSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import { takeTurns } from '../turns';
 import { startWorker } from '../worker';
@@ -10,13 +10,15 @@ export type FileFacts = Readonly<TextFacts & { /** When the file was last change
 
 /** The facts of a file and how it looked when they were taken. */
 interface Kept {
-  size: bigint;
-  mtimeNs: bigint;
-  ctimeNs: bigint;
+  size: number;
+  ctimeMs: number;
   facts: FileFacts;
 }
 
-/** How coarse the times of files may be: a file changed so recently may change again without showing it. */
+/**
+ * How coarse the times of files may be: a file changed so recently may change again without showing it,
+ * and its facts are not kept. Any later change shows, as times hold fractions of a microsecond.
+ */
 const TIME_GRAIN_MS = 20;
 /** A document longer than this would hold up everybody while it is read. */
 const MAX_READ_HERE = 512 * 1024;
@@ -47,7 +49,8 @@ export class FileFactsStore {
       const facts = this.#read(path, fresh);
       answers.push(facts instanceof Promise ? await facts : facts);
       if (fresh.size >= 1000) store();
-      await turn();
+      const wait = turn();
+      if (wait) await wait;
     }
     store();
     return answers;
@@ -61,24 +64,27 @@ export class FileFactsStore {
   #read(path: string, fresh: Map<string, Kept>): FileFacts | null | Promise<FileFacts | null> {
     try {
       // Before the text is read, so that a change in between shows the next time.
-      const { size, mtimeNs, ctimeNs } = statSync(path, { bigint: true });
-      const known = this.#kept.get(path) ?? this.#fromTable(path);
-      if (known?.size === size && known.mtimeNs === mtimeNs && known.ctimeNs === ctimeNs) return known.facts;
-      const isSettled = Date.now() - Number(ctimeNs) / 1e6 >= TIME_GRAIN_MS;
-      const keep = (text: TextFacts): FileFacts => {
-        const facts = { mtimeMs: Number(mtimeNs) / 1e6, ...text };
-        if (isSettled) {
-          this.#kept.set(path, { size, mtimeNs, ctimeNs, facts });
-          fresh.set(path, { size, mtimeNs, ctimeNs, facts });
-        }
-        return facts;
-      };
-      return size > MAX_READ_HERE
-        ? readInWorker(path).then(keep, () => null)
-        : keep(factsOf(readFileSync(path, 'utf8')));
+      const status = statSync(path);
+      const kept = this.#kept.get(path) ?? this.#fromTable(path);
+      const isUnchanged =
+        kept?.size === status.size && kept.ctimeMs === status.ctimeMs && kept.facts.mtimeMs === status.mtimeMs;
+      return isUnchanged ? kept.facts : this.#readAnew(path, status, fresh);
     } catch {
       return null;
     }
+  }
+
+  #readAnew(path: string, { size, mtimeMs, ctimeMs }: Stats, fresh: Map<string, Kept>) {
+    const isSettled = Date.now() - ctimeMs >= TIME_GRAIN_MS;
+    const keep = (text: TextFacts): FileFacts => {
+      const kept = { size, ctimeMs, facts: { mtimeMs, ...text } };
+      if (isSettled) {
+        this.#kept.set(path, kept);
+        fresh.set(path, kept);
+      }
+      return kept.facts;
+    };
+    return size > MAX_READ_HERE ? readInWorker(path).then(keep, () => null) : keep(factsOf(readFileSync(path, 'utf8')));
   }
 
   #fromTable(path: string): Kept | undefined {
@@ -130,24 +136,20 @@ function createFactsTable(path: string) {
     database.exec('DROP TABLE IF EXISTS facts');
     database.pragma(`user_version = ${FACTS_VERSION}`);
   }
-  database.exec('CREATE TABLE IF NOT EXISTS facts (path TEXT PRIMARY KEY, size, mtimeNs, ctimeNs, facts)');
+  database.exec('CREATE TABLE IF NOT EXISTS facts (path TEXT PRIMARY KEY, size, ctimeMs, facts)');
   // Rows of files that are gone are never asked for again; the oldest make room.
   database.exec(`DELETE FROM facts WHERE rowid <= (SELECT max(rowid) FROM facts) - ${MAX_ROWS}`);
 
   type Row = Omit<Kept, 'facts'> & { facts: string };
-  const select = database
-    .prepare<[string], Row>('SELECT size, mtimeNs, ctimeNs, facts FROM facts WHERE path = ?')
-    .safeIntegers();
-  const insert = database.prepare('INSERT OR REPLACE INTO facts VALUES (?, ?, ?, ?, ?)');
+  const select = database.prepare<[string], Row>('SELECT size, ctimeMs, facts FROM facts WHERE path = ?');
+  const insert = database.prepare('INSERT OR REPLACE INTO facts VALUES (?, ?, ?, ?)');
   return {
     read(path: string): Kept | undefined {
       const row = select.get(path);
       return row && { ...row, facts: JSON.parse(row.facts) };
     },
     write: database.transaction((rows: ReadonlyMap<string, Kept>) => {
-      for (const [path, { size, mtimeNs, ctimeNs, facts }] of rows) {
-        insert.run(path, size, mtimeNs, ctimeNs, JSON.stringify(facts));
-      }
+      for (const [path, { size, ctimeMs, facts }] of rows) insert.run(path, size, ctimeMs, JSON.stringify(facts));
     }),
     close: () => database.close(),
   };

@@ -114,17 +114,20 @@ export function walkMarkdownFiles(
   skipDirNames: ReadonlySet<string>,
   onFile: (realFile: string, relPosix: string, name: string) => void,
 ): void {
-  // Whatever a real folder lists, links aside, really lies in it: only the folder needs the look.
   const realFolder = realPath(folderPath);
   if (!isSameOrInside(bookRoot, realFolder)) return;
-  const entries = readdirSync(realFolder, { withFileTypes: true }).sort((a, b) => compareText(a.name, b.name));
-  for (const entry of entries) {
-    const { name } = entry;
-    const isFolder = entry.isDirectory();
-    if (name.startsWith('.') || (isFolder ? skipDirNames.has(name) : !entry.isFile() || !/\.md$/i.test(name))) continue;
-    const path = realFolder + sep + name;
-    const relPosix = `${relPrefix}/${name}`;
-    if (isFolder) walkMarkdownFiles(bookRoot, path, relPosix, skipDirNames, onFile);
-    else onFile(path, relPosix, name);
-  }
+  // Whatever a real folder lists, links aside, really lies in it.
+  const walk = (folder: string, relFolder: string) => {
+    const entries = readdirSync(folder, { withFileTypes: true }).sort((a, b) => compareText(a.name, b.name));
+    for (const entry of entries) {
+      const { name } = entry;
+      if (name.startsWith('.')) continue;
+      const path = folder + sep + name;
+      const relPosix = `${relFolder}/${name}`;
+      if (entry.isDirectory()) {
+        if (!skipDirNames.has(name)) walk(path, relPosix);
+      } else if (entry.isFile() && /\.md$/i.test(name)) onFile(path, relPosix, name);
+    }
+  };
+  walk(realFolder, relPrefix);
 }
