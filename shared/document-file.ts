@@ -1,5 +1,8 @@
 /** The name as people read it: without a final ".md" or ".canvas", in any letter case. */
 export const stripDocExtension = (name: string) => name.replace(/\.(md|canvas)$/i, '');
 
+/** What a document is called wherever its folder does not matter. */
+export const documentTitle = (relPath: string) => stripDocExtension(relPath.slice(relPath.lastIndexOf('/') + 1));
+
 /** What a new ".canvas" file holds. */
 export const EMPTY_CANVAS = '{\n  "nodes": [],\n  "edges": []\n}\n';

@@ -4,7 +4,7 @@
  * shows before its text. A change of workspace drops what is still queued.
  */
 import type { DockviewApi, IDockviewPanel } from 'dockview-react';
-import { stripDocExtension } from '#shared/document-file';
+import { documentTitle } from '#shared/document-file';
 import type { RenamePair } from '#shared/records/workspace';
 import { applyRenamedPairsToPath, isSameOrBelow } from '#shared/renames';
 
@@ -189,7 +189,7 @@ const documentPanel = (relPath: string) => ({
   id: relPath,
   component: 'markdownPane',
   tabComponent: 'workspaceTab',
-  title: stripDocExtension(relPath.slice(relPath.lastIndexOf('/') + 1)),
+  title: documentTitle(relPath),
   params: { relPath },
 });
 

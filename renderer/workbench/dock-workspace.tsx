@@ -1,29 +1,84 @@
 import 'dockview-react/dist/styles/dockview.css';
-import { DockviewReact, type DockviewReadyEvent, type IDockviewPanelProps } from 'dockview-react';
-import { useLayoutEffect } from 'react';
-import { panelPath, setDockApi } from '../state/tab-bridge';
+import './dock-workspace.css';
+import { DockviewReact, type DockviewReadyEvent, type DockviewTheme, type IDockviewPanelProps } from 'dockview-react';
+import { useEffect } from 'react';
+import { Chalkboard } from '#icon/Chalkboard';
+import { documentTitle } from '#shared/document-file';
+import { ENTITY_GRAPH_PANEL_ID, panelPath, setDockApi } from '../state/tab-bridge';
 import { useWorkspaceStore } from '../state/workspace-store';
+import { WorkspaceTabHeader } from './dock-tab';
+import { WorkspaceWatermark } from './dock-watermark';
 import { EntityGraphPane, NovelEditorPane } from './slots';
 
-const PANEL_COMPONENTS = {
-  markdownPane: ({ params, api }: IDockviewPanelProps) => (
-    <NovelEditorPane relPath={panelPath({ id: api.id, params })} />
-  ),
-  entityGraphPane: () => <EntityGraphPane />,
+const DOCK_THEME: DockviewTheme = {
+  name: 'quilvane',
+  className: 'dock-theme-quilvane',
+  gap: 0,
+  dndOverlayMounting: 'absolute',
+  dndPanelOverlay: 'group',
+  dndTabIndicator: 'line',
 };
+const PANEL_COMPONENTS = { markdownPane: MarkdownPanelRenderer, entityGraphPane: EntityGraphPane };
+const TAB_COMPONENTS = { workspaceTab: WorkspaceTabHeader };
 
+/** The open documents as tabs that can be dragged into splits; each workspace starts with an empty layout. */
 export function DockWorkspace() {
   const workspaceRoot = useWorkspaceStore((state) => state.snapshot?.workspaceRoot);
-  return workspaceRoot && <Dock key={workspaceRoot} />;
+  return workspaceRoot && <Layout key={workspaceRoot} />;
 }
 
-function Dock() {
-  useLayoutEffect(() => () => setDockApi(null), []);
-  const ready = ({ api }: DockviewReadyEvent) => {
-    api.onDidActivePanelChange(({ panel }) =>
-      useWorkspaceStore.getState().setActiveRelPath(panel ? panelPath(panel) : null),
-    );
+function Layout() {
+  useEffect(() => () => setDockApi(null), []);
+
+  const connect = ({ api }: DockviewReadyEvent) => {
+    api.onDidActivePanelChange(({ panel }) => {
+      const path = panel ? panelPath(panel) : null;
+      useWorkspaceStore.getState().setActiveRelPath(path === ENTITY_GRAPH_PANEL_ID ? null : path);
+    });
     setDockApi(api);
   };
-  return <DockviewReact components={PANEL_COMPONENTS} onReady={ready} />;
+
+  return (
+    <DockviewReact
+      className="dock-layout"
+      theme={DOCK_THEME}
+      components={PANEL_COMPONENTS}
+      tabComponents={TAB_COMPONENTS}
+      watermarkComponent={WorkspaceWatermark}
+      disableFloatingGroups
+      announcements={false}
+      onReady={connect}
+    />
+  );
+}
+
+function MarkdownPanelRenderer({ api, params }: IDockviewPanelProps) {
+  const relPath = panelPath({ id: api.id, params });
+  return /\.canvas$/i.test(relPath) ? (
+    <LegacyCanvasRedirectPane relPath={relPath} />
+  ) : (
+    <NovelEditorPane relPath={relPath} />
+  );
+}
+
+/** Boards were files once; the back end has taken what they held into the book's board. */
+function LegacyCanvasRedirectPane({ relPath }: { relPath: string }) {
+  return (
+    <div className="sheet is-empty">
+      <div className="state">
+        <Chalkboard className="icon" />
+        <b>白板已统一整合至底部白板引擎</b>
+        <p>旧版文件「{documentTitle(relPath)}」的节点与连线已自动无损迁移至本书底部「白板」。</p>
+        <div>
+          <button
+            type="button"
+            className="button is-primary"
+            onClick={() => useWorkspaceStore.getState().setBottomDrawerOpen(true)}
+          >
+            打开底部白板
+          </button>
+        </div>
+      </div>
+    </div>
+  );
 }

@@ -1,5 +1,7 @@
+import { useShallow } from 'zustand/react/shallow';
 import { useSettingsStore } from '../state/settings-store';
 import { useWorkspaceStore } from '../state/workspace-store';
+import { WorkspacePromptModal } from './prompt-modal';
 import {
   CommandPalette,
   CreateDocumentModal,
@@ -13,20 +15,32 @@ import {
 } from './slots';
 
 /** The dialogs of the main window, each mounted while the stores ask for it. */
-export function ModalsHost() {
-  const settingsOpen = useSettingsStore((state) => state.modalOpen);
-  const shows = useWorkspaceStore;
+export function WorkbenchModalsHost() {
+  const settings = useSettingsStore((state) => state.modalOpen);
+  const shows = useWorkspaceStore(
+    useShallow((state) => ({
+      palette: state.commandPaletteOpen,
+      createDoc: state.createDocModal !== null,
+      unsaved: state.unsavedModal !== null,
+      drafts: state.recoverableDrafts.length > 0,
+      evidence: state.evidenceReaderTarget !== null,
+      kb: state.kbReaderTarget !== null,
+      exporting: state.exportModalOpen,
+      entity: state.entityModalRelPath !== null,
+    })),
+  );
   return (
     <>
-      {shows((state) => state.commandPaletteOpen) && <CommandPalette />}
-      {shows((state) => state.createDocModal !== null) && <CreateDocumentModal />}
-      {shows((state) => state.unsavedModal !== null) && <UnsavedChangesModal />}
-      {shows((state) => state.recoverableDrafts.length > 0) && <DraftRecoveryModal />}
-      {settingsOpen && <SettingsModal />}
-      {shows((state) => state.evidenceReaderTarget !== null) && <EvidenceReaderModal />}
-      {shows((state) => state.kbReaderTarget !== null) && <KbReaderModal />}
-      {shows((state) => state.exportModalOpen) && <ExportBookModal />}
-      {shows((state) => state.entityModalRelPath !== null) && <EntityDocModal />}
+      <WorkspacePromptModal />
+      {shows.palette && <CommandPalette />}
+      {shows.createDoc && <CreateDocumentModal />}
+      {shows.unsaved && <UnsavedChangesModal />}
+      {shows.drafts && <DraftRecoveryModal />}
+      {settings && <SettingsModal />}
+      {shows.evidence && <EvidenceReaderModal />}
+      {shows.kb && <KbReaderModal />}
+      {shows.exporting && <ExportBookModal />}
+      {shows.entity && <EntityDocModal />}
     </>
   );
 }

@@ -3,13 +3,13 @@
  * ready takes the place of `empty` on its line:
  * `load(() => import('../books/home-view').then((file) => file.BookshelfHomeView))`.
  */
-import { type ComponentType, lazy, type ReactNode, type Ref, Suspense } from 'react';
+import { type FC, lazy, type ReactNode, type Ref, Suspense } from 'react';
 import type { WorkspaceBook, WorkspaceSnapshot } from '#shared/records/workspace';
 import { FaultBarrier } from './fault-barrier';
 
 /** `waiting` stands in the place until the component is loaded. */
-function load<P extends object>(find: () => Promise<ComponentType<P>>, waiting?: ReactNode): ComponentType<P> {
-  const Loaded = lazy(async () => ({ default: await find() })) as ComponentType<P>;
+function load<P extends object>(find: () => Promise<FC<P>>, waiting?: ReactNode): FC<P> {
+  const Loaded = lazy(async () => ({ default: await find() })) as FC<P>;
   return (props) => (
     <FaultBarrier>
       <Suspense fallback={waiting}>
@@ -31,10 +31,10 @@ const loading = (text: string) => (
 /* Pages of their own */
 
 /** The window of a single document. */
-export const PopoutWindow: ComponentType<{ relPath: string }> = empty;
+export const PopoutWindow: FC<{ relPath: string }> = empty;
 
 /** The window of a book's board. */
-export const PopoutBoardWindow: ComponentType<{
+export const PopoutBoardWindow: FC<{
   initialBookId?: string;
   initialBookRoot?: string;
   initialPageId?: string;
@@ -43,7 +43,7 @@ export const PopoutBoardWindow: ComponentType<{
 /* Places of the main window */
 
 /** The bookshelf, shown in place of the workbench. */
-export const BookshelfHomeView = load(() => import('../books/home-view').then((file) => file.BookshelfHomeView));
+export const BookshelfHomeView: FC = load(() => import('../books/home-view').then((file) => file.BookshelfHomeView));
 
 export interface FilesTreeHandle {
   revealActiveFile(): void;
@@ -51,31 +51,31 @@ export interface FilesTreeHandle {
 }
 
 /** The tree of the left sidebar. */
-export const SidebarFilesTree: ComponentType<{ ref?: Ref<FilesTreeHandle> }> = empty;
+export const SidebarFilesTree: FC<{ ref?: Ref<FilesTreeHandle> }> = empty;
 
 /** Takes the tree's place while there is a search text. */
-export const SidebarSearchPanel: ComponentType<{ hideHeaderInput?: boolean }> = empty;
+export const SidebarSearchPanel: FC<{ hideHeaderInput?: boolean }> = empty;
 
 /** The document tabs. */
-export const DockWorkspace = load(
+export const DockWorkspace: FC = load(
   () => import('./dock-workspace').then((file) => file.DockWorkspace),
   loading('正在载入工作台…'),
 );
 
 /** The editor in a document's tab. */
-export const NovelEditorPane: ComponentType<{ relPath: string }> = empty;
+export const NovelEditorPane: FC<{ relPath: string }> = empty;
 
 /** The relation graph, a tab of its own. */
-export const EntityGraphPane: ComponentType = empty;
+export const EntityGraphPane: FC = empty;
 
 /** The board drawer with the status bar below it. */
-export const BottomBoardDrawer: ComponentType = empty;
+export const BottomBoardDrawer: FC = empty;
 
 /** The board's page tabs in the head of the drawer. */
-export const BoardPageTabs: ComponentType<{ activePageId?: string; onSelectPage?: (pageId: string) => void }> = empty;
+export const BoardPageTabs: FC<{ activePageId?: string; onSelectPage?: (pageId: string) => void }> = empty;
 
 /** The board itself, in the drawer and in its own window. */
-export const BoardDrawerPanel: ComponentType<{
+export const BoardDrawerPanel: FC<{
   activePageId?: string;
   snapshot: WorkspaceSnapshot | null;
   activeBook: WorkspaceBook | null;
@@ -85,7 +85,7 @@ export const BoardDrawerPanel: ComponentType<{
 }> = empty;
 
 /** The right dock. `collapsed`, it has no width and stays mounted; `overlay` lets it float over the centre. */
-export const RightDockShell: ComponentType<{
+export const RightDockShell: FC<{
   overlay: boolean;
   collapsed: boolean;
   effectiveWidth: number;
@@ -93,28 +93,28 @@ export const RightDockShell: ComponentType<{
 
 /* Dialogs, each mounted while the store asks for it */
 
-export const CommandPalette: ComponentType = empty;
+export const CommandPalette: FC = empty;
 
 /** A new chapter, outline, character, setting … */
-export const CreateDocumentModal: ComponentType = empty;
+export const CreateDocumentModal: FC = empty;
 
 /** Save, discard or stay. */
-export const UnsavedChangesModal: ComponentType = empty;
+export const UnsavedChangesModal: FC = empty;
 
 /** Drafts that outlived a crash. */
-export const DraftRecoveryModal: ComponentType = empty;
+export const DraftRecoveryModal: FC = empty;
 
 /** The settings. */
-export const SettingsModal: ComponentType = empty;
+export const SettingsModal: FC = empty;
 
 /** A passage of a reference work. */
-export const EvidenceReaderModal: ComponentType = empty;
+export const EvidenceReaderModal: FC = empty;
 
 /** A document of a mounted knowledge folder. */
-export const KbReaderModal: ComponentType = empty;
+export const KbReaderModal: FC = empty;
 
 /** The book as TXT, EPUB or DOCX. */
-export const ExportBookModal: ComponentType = empty;
+export const ExportBookModal: FC = empty;
 
 /** A character, a place … beside the chapter that names it. */
-export const EntityDocModal: ComponentType = empty;
+export const EntityDocModal: FC = empty;

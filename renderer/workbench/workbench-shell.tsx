@@ -1,59 +1,105 @@
-import './workbench.css';
-import { useLayoutEffect, useState } from 'react';
-import { useLayoutBudget } from '../state/element-width';
-import { useWorkspaceStore } from '../state/workspace-store';
-import { ModalsHost } from './modals-host';
-import { BookshelfHomeView, BottomBoardDrawer, DockWorkspace, RightDockShell, SidebarFilesTree } from './slots';
-import { FloatingStickyCards } from './sticky-cards';
+import './workbench-shell.css';
+import { useEffect, useLayoutEffect, useRef } from 'react';
+import { WarningCircle } from '#icon/WarningCircle';
+import { X } from '#icon/X';
+import { useEditorPrefsStore } from '../state/editor-prefs';
+import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+import { useActiveBookContextSync } from './book-context';
+import { FocusModeHud } from './focus-hud';
+import { useWorkbenchGlobalShortcuts } from './global-shortcuts';
+import { MainArea } from './main-area';
+import { WorkbenchModalsHost } from './modals-host';
+import { pagePlatform } from './platform';
+import { useWorkbenchSessionPersistence } from './session-persistence';
+import { BookshelfHomeView } from './slots';
+import { TopHeaderBar } from './top-header-bar';
+import { useWorkbenchIpcSubscriptions } from './window-events';
 
 /** The page of the main window. */
 export function WorkbenchShell() {
-  const theme = useWorkspaceStore((state) => state.theme);
   const hasWorkspace = useWorkspaceStore((state) => state.snapshot !== null);
   const isHome = useWorkspaceStore((state) => state.viewMode === 'home') || !hasWorkspace;
   const focusMode = useWorkspaceStore((state) => state.focusMode);
+  const book = useWorkspaceStore(activeBook);
+  const searchInput = useRef<HTMLInputElement>(null);
 
-  useLayoutEffect(() => {
-    document.documentElement.dataset.theme = theme;
-  }, [theme]);
-  useLayoutEffect(() => void useWorkspaceStore.getState().init(), []);
+  useActiveBookContextSync(book?.id ?? null, book?.bookRoot ?? null, book?.title ?? null);
+  useWorkbenchIpcSubscriptions();
+  useWorkbenchSessionPersistence();
+  useWorkbenchGlobalShortcuts(searchInput);
+  useSettings();
 
   return (
-    <div className={`window ${focusMode && !isHome ? 'is-focus-mode' : ''}`}>
+    <div className={`window is-platform-${pagePlatform()} ${focusMode && !isHome ? 'is-focus-mode' : ''}`}>
+      {(!focusMode || isHome) && <TopHeaderBar />}
+      <ErrorBanner />
       {isHome && <BookshelfHomeView />}
-      {hasWorkspace && <MainArea isHome={isHome} focusMode={focusMode} />}
-      <ModalsHost />
+      {hasWorkspace && <MainArea isHome={isHome} focusMode={focusMode} searchInput={searchInput} />}
+      {focusMode && !isHome && <FocusModeHud activeBook={book} />}
+      <WorkbenchModalsHost />
+      <QuitLock />
     </div>
   );
 }
 
-function MainArea({ isHome, focusMode }: { isHome: boolean; focusMode: boolean }) {
-  const [element, setElement] = useState<HTMLElement | null>(null);
-  const leftOpen = useWorkspaceStore((state) => state.leftSidebarOpen);
-  const leftWidth = useWorkspaceStore((state) => state.leftSidebarWidth);
-  const rightOpen = useWorkspaceStore((state) => state.rightSidebarOpen);
-  const rightWidth = useWorkspaceStore((state) => state.rightSidebarWidth);
-  const budget = useLayoutBudget(element, { leftOpen, leftWidth, rightOpen, rightWidth });
+/** The page shows the writer's theme, and its editors follow the stored preferences. */
+function useSettings(): void {
+  const theme = useWorkspaceStore((state) => state.theme);
+  const expansionPrefs = useWorkspaceStore((state) => state.settings?.expansionPrefs);
+  useLayoutEffect(() => {
+    document.documentElement.dataset.theme = theme;
+  }, [theme]);
+  useEffect(() => {
+    if (expansionPrefs) useEditorPrefsStore.getState().syncFromAppSettings(expansionPrefs);
+  }, [expansionPrefs]);
+}
 
+function ErrorBanner() {
+  const message = useWorkspaceStore((state) => state.errorMessage);
   return (
-    <main className="workbench" ref={setElement} inert={isHome} aria-hidden={isHome}>
-      {!focusMode && (
-        <aside className="sidebar" aria-label="左侧作品目录与全书搜索">
-          <SidebarFilesTree />
-        </aside>
-      )}
-      <section className="centre">
-        <DockWorkspace />
-        {!focusMode && !isHome && <FloatingStickyCards />}
-        {!focusMode && <BottomBoardDrawer />}
-      </section>
-      {!focusMode && (
-        <RightDockShell
-          overlay={budget.rightOverlay}
-          collapsed={!rightOpen}
-          effectiveWidth={budget.effectiveRightWidth}
-        />
-      )}
-    </main>
+    message && (
+      <div className="banner is-error window-banner" role="alert">
+        <WarningCircle className="icon" />
+        <span>{message}</span>
+        <button
+          type="button"
+          className="tool"
+          title="关闭错误提示"
+          aria-label="关闭错误提示"
+          onClick={useWorkspaceStore.getState().clearError}
+        >
+          <X className="icon" />
+        </button>
+      </div>
+    )
+  );
+}
+
+/** This window may close; until the others have agreed, nothing more is written into it. */
+function QuitLock() {
+  const locked = useWorkspaceStore((state) => state.quittingLocked);
+  return locked && <LockDialog />;
+}
+
+function LockDialog() {
+  const dialog = useRef<HTMLDialogElement>(null);
+  useLayoutEffect(() => {
+    const element = dialog.current!;
+    element.showModal();
+    return () => element.close();
+  }, []);
+  return (
+    <dialog
+      ref={dialog}
+      className="quit-lock"
+      aria-label="退出"
+      onCancel={(event) => event.preventDefault()}
+      onKeyDown={(event) => event.preventDefault()}
+    >
+      <p role="status">
+        <i className="spinner" />
+        正在等待其他窗口确认退出…
+      </p>
+    </dialog>
   );
 }

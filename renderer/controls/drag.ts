@@ -1,0 +1,37 @@
+import type { PointerEvent as ReactPointerEvent } from 'react';
+
+/**
+ * Follows the pointer from its press until it is let go. `moved` hears how far it has come, at most once
+ * a frame; `ended` is called once. Answers how to end it early. The pressed element's cursor stays.
+ */
+export function followDrag(
+  press: ReactPointerEvent,
+  moved: (x: number, y: number) => void,
+  ended: () => void = () => {},
+): () => void {
+  const { pointerId, clientX, clientY } = press;
+  const element = press.currentTarget;
+  const listening = new AbortController();
+  let frame = 0;
+  let latest: PointerEvent;
+
+  const end = () => {
+    if (listening.signal.aborted) return;
+    listening.abort();
+    cancelAnimationFrame(frame);
+    if (element.hasPointerCapture(pointerId)) element.releasePointerCapture(pointerId);
+    ended();
+  };
+  const move = (event: PointerEvent) => {
+    latest = event;
+    frame ||= requestAnimationFrame(() => {
+      frame = 0;
+      moved(latest.clientX - clientX, latest.clientY - clientY);
+    });
+  };
+  press.preventDefault();
+  element.setPointerCapture(pointerId);
+  element.addEventListener('pointermove', move as EventListener, listening);
+  element.addEventListener('lostpointercapture', end, listening);
+  return end;
+}

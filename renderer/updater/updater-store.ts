@@ -1,0 +1,26 @@
+import { create } from 'zustand';
+import type { UpdaterState } from '#shared/records/updater';
+import type { AppInfo } from '#shared/records/window';
+import { answered } from '../state/bridge';
+
+interface UpdaterStore {
+  state: UpdaterState | null;
+  appInfo: AppInfo | null;
+  /** Follows the back end; answers how to stop. */
+  initSubscription(): () => void;
+}
+
+/** What this window knows of updates. */
+export const useUpdaterStore = create<UpdaterStore>()((set, get) => ({
+  state: null,
+  appInfo: null,
+
+  initSubscription() {
+    const api = globalThis.novelApi;
+    if (!api) return () => {};
+    void Promise.all([answered(api.updater.getState()), answered(api.getAppInfo())]).then(([state, appInfo]) =>
+      set({ state: state.ok ? state.data : get().state, appInfo: appInfo.ok ? appInfo.data : get().appInfo }),
+    );
+    return api.onUpdateStateChanged((state) => set({ state }));
+  },
+}));

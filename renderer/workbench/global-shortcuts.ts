@@ -1,0 +1,97 @@
+import { type RefObject, useEffect } from 'react';
+import { useSettingsStore } from '../state/settings-store';
+import { useWorkspaceStore } from '../state/workspace-store';
+
+type Keys = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey' | 'defaultPrevented'>;
+
+const ACTIONS = {
+  'mod+p': 'command-palette',
+  'mod+shift+f': 'sidebar-search',
+  'mod+shift+k': 'sidebar-kb',
+  'alt+b': 'toggle-board',
+  'mod+shift+enter': 'toggle-focus',
+  'mod+s': 'save-active',
+  escape: 'escape',
+} as const;
+
+type GlobalAction = (typeof ACTIONS)[keyof typeof ACTIONS];
+
+/** The action that a key press asks for. "mod" is Ctrl or Command, on every system. */
+export function matchGlobalWorkbenchShortcut(event: Keys): GlobalAction | null {
+  if (event.defaultPrevented) return null;
+  if (event.key === 'F11') return 'toggle-focus';
+  const modifiers = [(event.ctrlKey || event.metaKey) && 'mod', event.shiftKey && 'shift', event.altKey && 'alt'];
+  const pressed = [...modifiers.filter(Boolean), event.key.toLowerCase()].join('+');
+  return pressed in ACTIONS ? ACTIONS[pressed as keyof typeof ACTIONS] : null;
+}
+
+/** Carries out the shortcuts that work wherever the focus is, unless something closer to it took the key. */
+export function useWorkbenchGlobalShortcuts(searchInput: RefObject<HTMLInputElement | null>): void {
+  useEffect(() => {
+    let focusing = 0;
+    const pressed = (event: KeyboardEvent) => {
+      if (event.isComposing) return;
+      const action = matchGlobalWorkbenchShortcut(event);
+      if (!action) return;
+      const store = useWorkspaceStore.getState();
+      if (action === 'save-active' && !store.activeRelPath) return;
+      if (action === 'escape' && (!store.focusMode || isSomethingOpen())) return;
+      event.preventDefault();
+      switch (action) {
+        case 'command-palette':
+          return store.setCommandPaletteOpen(!store.commandPaletteOpen);
+        case 'sidebar-search':
+          store.setLeftSidebarOpen(true);
+          store.setSidebarTab('search');
+          cancelAnimationFrame(focusing);
+          focusing = requestAnimationFrame(() => {
+            searchInput.current?.focus();
+            searchInput.current?.select();
+          });
+          return;
+        case 'sidebar-kb':
+          return store.openRightRailTab('kb');
+        case 'toggle-board':
+          return store.toggleBottomDrawer();
+        case 'save-active':
+          return void store.saveFile(store.activeRelPath!);
+        case 'toggle-focus':
+        case 'escape':
+          return store.toggleFocusMode();
+      }
+    };
+    window.addEventListener('keydown', pressed);
+    return () => {
+      window.removeEventListener('keydown', pressed);
+      cancelAnimationFrame(focusing);
+    };
+  }, [searchInput]);
+}
+
+/** What Escape closes before it ends focus mode. */
+const OVERLAYS = [
+  'dialog:modal',
+  '.qv-review-bar',
+  '.qv-hover-card',
+  '.qv-tm-drawer',
+  '.qv-floating-bar',
+  '.qv-editor-context-menu',
+  '.qv-foreshadow-popover',
+  '.qv-appearance-popover',
+  '.qv-expansion-quick-popover',
+  '.qv-asst-mode-popover',
+].join();
+
+function isSomethingOpen(): boolean {
+  const store = useWorkspaceStore.getState();
+  return (
+    store.commandPaletteOpen ||
+    store.promptDialog !== null ||
+    store.exportModalOpen ||
+    store.evidenceReaderTarget !== null ||
+    store.kbReaderTarget !== null ||
+    store.entityModalRelPath !== null ||
+    useSettingsStore.getState().modalOpen ||
+    document.querySelector(OVERLAYS) !== null
+  );
+}

@@ -1,0 +1,89 @@
+import { type FormEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { Warning } from '#icon/Warning';
+import { ModalShell } from '../controls/modal-shell';
+import { type PromptDialogRequest, useWorkspaceStore } from '../state/workspace-store';
+
+const PROMPT_FORM_ID = 'qv-workspace-prompt-form';
+
+let asked = 0;
+
+/** Asks for a line of text or a yes, for whichever part of the window wants to know. */
+export function WorkspacePromptModal() {
+  const request = useWorkspaceStore((state) => state.promptDialog);
+  const key = useMemo(() => request && ++asked, [request]);
+  return request && <Prompt key={key} request={request} />;
+}
+
+function Prompt({ request }: { request: PromptDialogRequest }) {
+  const field = useRef<HTMLInputElement>(null);
+  const [text, setText] = useState(request.kind === 'input' ? (request.defaultValue ?? '') : '');
+  const [busy, setBusy] = useState(false);
+  const isDanger = request.kind === 'confirm' && request.danger;
+  const close = () => {
+    const { promptDialog, setPromptDialog } = useWorkspaceStore.getState();
+    // What was asked may have led to the next question.
+    if (promptDialog === request) setPromptDialog(null);
+  };
+
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => field.current?.select());
+    return () => cancelAnimationFrame(frame);
+  }, []);
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    if (busy || (request.kind === 'input' && !text.trim())) return;
+    setBusy(true);
+    try {
+      await (request.kind === 'input' ? request.onSubmit(text.trim()) : request.onConfirm());
+      close();
+    } catch {
+      // Who asked reports the failure; the text stays for another try.
+      setBusy(false);
+    }
+  }
+
+  return (
+    <ModalShell
+      open
+      size="sm"
+      title={request.title}
+      icon={isDanger && <Warning className="icon is-danger" />}
+      onClose={close}
+      footer={
+        <>
+          <button type="button" className="button" disabled={busy} onClick={close}>
+            取消
+          </button>
+          <button
+            type="submit"
+            form={PROMPT_FORM_ID}
+            className={`button ${isDanger ? 'is-danger' : 'is-primary'}`}
+            disabled={busy || (request.kind === 'input' && !text.trim())}
+            aria-busy={busy}
+            data-autofocus={request.kind === 'confirm' || undefined}
+          >
+            {busy && <i className="spinner" />}
+            {request.confirmLabel}
+          </button>
+        </>
+      }
+    >
+      <form id={PROMPT_FORM_ID} onSubmit={submit}>
+        {request.kind === 'input' ? (
+          <input
+            ref={field}
+            className="input"
+            data-autofocus
+            value={text}
+            placeholder={request.placeholder}
+            aria-label={request.placeholder ?? request.title}
+            onChange={(event) => setText(event.target.value)}
+          />
+        ) : (
+          <p>{request.message}</p>
+        )}
+      </form>
+    </ModalShell>
+  );
+}
