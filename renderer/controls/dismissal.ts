@@ -1,8 +1,12 @@
 import { useEffect, useEffectEvent } from 'react';
 
+/** What floats now, the latest last. */
+const floating: object[] = [];
+
 /**
  * While something floats over the page, a press outside of the `inside` elements closes it, and so does
- * Escape pressed anywhere, which then nobody else gets.
+ * Escape pressed anywhere, which then nobody else gets. Of several, Escape closes the latest; a dialog
+ * that opened above them comes first.
  */
 export function useDismissal(
   isOpen: boolean,
@@ -14,17 +18,25 @@ export function useDismissal(
   });
   const escaped = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.isComposing) return;
+    const dialog = [...document.querySelectorAll('dialog[open]')].at(-1);
+    if (dialog && !inside().some((element) => element && dialog.contains(element))) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     close('escape');
   });
   useEffect(() => {
     if (!isOpen) return;
+    const mine = {};
+    floating.push(mine);
+    const escapeMine = (event: KeyboardEvent) => {
+      if (floating.at(-1) === mine) escaped(event);
+    };
     window.addEventListener('mousedown', pressed, true);
-    window.addEventListener('keydown', escaped, true);
+    window.addEventListener('keydown', escapeMine, true);
     return () => {
+      floating.splice(floating.indexOf(mine), 1);
       window.removeEventListener('mousedown', pressed, true);
-      window.removeEventListener('keydown', escaped, true);
+      window.removeEventListener('keydown', escapeMine, true);
     };
   }, [isOpen]);
 }

@@ -8,6 +8,7 @@ import {
   useState,
 } from 'react';
 import { createPortal } from 'react-dom';
+import { Check } from '#icon/Check';
 import { useDismissal } from './dismissal';
 
 export interface MenuEntry {
@@ -15,6 +16,8 @@ export interface MenuEntry {
   icon: ReactNode;
   title?: string;
   danger?: boolean;
+  /** Present on entries of which one is chosen. */
+  checked?: boolean;
   run: () => unknown;
 }
 
@@ -27,6 +30,8 @@ interface PopupMenuProps {
   entries: readonly (MenuEntry | 'line')[];
   onClose: () => void;
 }
+
+const ITEM = '[role^=menuitem]';
 
 /** A menu above everything else. It closes before the chosen entry acts. */
 export function PopupMenu({ label, opener, place, entries, onClose }: PopupMenuProps) {
@@ -43,7 +48,9 @@ export function PopupMenu({ label, opener, place, entries, onClose }: PopupMenuP
   }, [opener, place]);
 
   useEffect(() => {
-    if (placed) menu.current?.querySelector<HTMLElement>('[role=menuitem]')?.focus();
+    if (!placed) return;
+    const first = menu.current?.querySelector('[aria-checked=true]') ?? menu.current?.querySelector(ITEM);
+    (first as HTMLElement | null)?.focus();
   }, [placed]);
 
   useDismissal(
@@ -63,7 +70,7 @@ export function PopupMenu({ label, opener, place, entries, onClose }: PopupMenuP
   };
 
   const move = (event: KeyboardEvent) => {
-    const items = [...menu.current!.querySelectorAll<HTMLElement>('[role=menuitem]')];
+    const items = [...menu.current!.querySelectorAll<HTMLElement>(ITEM)];
     const at = items.indexOf(document.activeElement as HTMLElement);
     const next = {
       ArrowDown: (at + 1) % items.length,
@@ -100,7 +107,9 @@ export function PopupMenu({ label, opener, place, entries, onClose }: PopupMenuP
           <button
             key={entry.label}
             type="button"
-            role="menuitem"
+            {...(entry.checked === undefined
+              ? { role: 'menuitem' }
+              : { role: 'menuitemradio', 'aria-checked': entry.checked })}
             tabIndex={-1}
             className={`menu-item ${entry.danger ? 'is-danger' : ''}`}
             title={entry.title}
@@ -108,6 +117,7 @@ export function PopupMenu({ label, opener, place, entries, onClose }: PopupMenuP
           >
             {entry.icon}
             <span className="cut">{entry.label}</span>
+            {entry.checked && <Check className="icon" />}
           </button>
         ),
       )}
