@@ -6,3 +6,6 @@ export const documentTitle = (relPath: string) => stripDocExtension(relPath.slic
 
 /** What a new ".canvas" file holds. */
 export const EMPTY_CANVAS = '{\n  "nodes": [],\n  "edges": []\n}\n';
+
+/** Whether a path is absolute on any system that a book may have been written on. */
+export const isAbsolutePath = (path: string) => /^([/\\]|[a-z]:)/i.test(path);

@@ -31,3 +31,7 @@ export type PathRequest = string | { relPath: string; workspaceRoot: string };
 
 export const withRoot = (relPath: string, workspaceRoot?: string): PathRequest =>
   workspaceRoot ? { relPath, workspaceRoot } : relPath;
+
+/** What `withRoot` has packed. */
+export const readPathRequest = (request: PathRequest): { relPath: string; workspaceRoot?: string } =>
+  typeof request === 'string' ? { relPath: request } : request;

@@ -1,6 +1,7 @@
 import { closeSync, mkdirSync, openSync, rmSync, writeFileSync } from 'node:fs';
-import { isAbsolute, join } from 'node:path';
+import { join } from 'node:path';
 import { DEFAULT_MATERIAL_FOLDERS, MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { isAbsolutePath } from '#shared/document-file';
 import { type CardExportRequest, type CardExportResult, MAX_CARD_CONTENT_CHARS } from '#shared/records/cards';
 import { cutText } from '#shared/text/cut';
 import { trimmedText } from '#shared/values';
@@ -51,7 +52,7 @@ export function exportBookCardToMarkdown(bookRoot: string, request: CardExportRe
 function validateCardExportTargetDir(targetDir?: string): string {
   if (!targetDir?.trim()) return DEFAULT_EXPORT_DIR;
   assertSafePathInput(targetDir, '导出目录');
-  if (isAbsolute(targetDir) || /^([/\\]|[a-z]:)/i.test(targetDir)) {
+  if (isAbsolutePath(targetDir)) {
     throw new SandboxError('INVALID_PATH', '导出目录必须是相对路径');
   }
   const segments = targetDir.split(/[/\\]+/).filter(Boolean);

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { stripDocExtension } from '#shared/document-file';
-import type { PathRequest } from '#shared/operation';
+import { readPathRequest } from '#shared/operation';
 import type { WorkspaceChangeEvent, WorkspaceSnapshot } from '#shared/records/workspace';
 import type { MainWindowManager } from '../app';
 import type { IpcRegistry } from '../ipc';
@@ -45,7 +45,7 @@ export function registerFileCrudIpcHandlers(
 
   ipc.register({
     'file:read': (request, { pageId }) => {
-      const { relPath, workspaceRoot } = readRequest(request);
+      const { relPath, workspaceRoot } = readPathRequest(request);
       const access = runtime.resolveFileRequestAccess(pageId, relPath, 'read', workspaceRoot);
       return readWorkspaceFile(access.workspaceRoot, relPath, access);
     },
@@ -65,7 +65,7 @@ export function registerFileCrudIpcHandlers(
     },
 
     'file:createFolder': async (request) => {
-      const { relPath, workspaceRoot } = readRequest(request);
+      const { relPath, workspaceRoot } = readPathRequest(request);
       const root = runtime.assertExpectedActiveRoot(workspaceRoot);
       const created = createWorkspaceFolder(root, relPath);
       if (created.scaffolded) hooks.onBookCreated(join(root, created.relPath));
@@ -82,7 +82,7 @@ export function registerFileCrudIpcHandlers(
     },
 
     'file:delete': async (request) => {
-      const { relPath, workspaceRoot } = readRequest(request);
+      const { relPath, workspaceRoot } = readPathRequest(request);
       const root = runtime.assertExpectedActiveRoot(workspaceRoot);
       const book = findVaultBook(root, relPath);
       if (book) await hooks.beforeDeleteBook(book);
@@ -102,9 +102,6 @@ export function registerFileCrudIpcHandlers(
     },
   });
 }
-
-const readRequest = (request: PathRequest): { relPath: string; workspaceRoot?: string } =>
-  typeof request === 'string' ? { relPath: request } : request;
 
 /** The real path of the book that a whole folder of a vault is; none for anything else. */
 function findVaultBook(workspaceRoot: string, relPath: string): string | undefined {

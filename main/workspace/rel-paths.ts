@@ -1,4 +1,5 @@
-import { extname, isAbsolute } from 'node:path';
+import { extname } from 'node:path';
+import { isAbsolutePath } from '#shared/document-file';
 import { ALLOWED_EXTENSIONS, type DocumentExtension } from '#shared/records/workspace';
 import { SandboxError } from '../errors';
 import { assertSafePathInput } from './path-guards';
@@ -15,7 +16,7 @@ export const FORBIDDEN_SYSTEM_SEGMENTS: readonly string[] = [
 /** The segments of a path from the workspace root, as windows name their documents; hidden places are refused. */
 export function assertValidWorkspaceRelParts(relPath: unknown, platform = process.platform): string[] {
   assertSafePathInput(relPath, '工作区文件');
-  if (isAbsolute(relPath) || /^([/\\]|[a-z]:)/i.test(relPath)) {
+  if (isAbsolutePath(relPath)) {
     throw new SandboxError('INVALID_PATH', '工作区路径必须为相对路径');
   }
   const parts = relPath.split(/[/\\]+/).filter(Boolean);

@@ -1,0 +1,146 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createEmptyBoard } from '#shared/board/document';
+import type { CardCollection } from '#shared/records/cards';
+import { ScriptedHost, type ScriptedWindow } from '../../host/scripted';
+import { MainWindowManager } from '../app/windows';
+import { IpcRegistry } from '../ipc';
+import { realPath } from '../workspace';
+import { registerBoardIpcHandlers, registerBoardScanIpcHandlers } from './board-operations';
+import { registerCardIpcHandlers } from './card-operations';
+import { registerForeshadowIpcHandlers } from './foreshadow-operations';
+
+let vault: string;
+let activeRoot: string;
+let host: ScriptedHost;
+let main: ScriptedWindow;
+/** Shows the board of 甲. */
+let board: ScriptedWindow;
+const scans = { scanBookAutoOutline: vi.fn(), scanOutlinePresetData: vi.fn(), buildBookEntityGraph: vi.fn() };
+
+const done = (data: unknown) => ({ ok: true, data });
+const refused = (code: string) => expect.objectContaining({ ok: false, code });
+const ask = (window: ScriptedWindow, channel: string, sent: unknown) => host.request(window, channel, sent);
+/** What a window was told since it was last asked, in short. */
+const heard = (window: ScriptedWindow) => window.sent.splice(0).map(({ channel }) => channel);
+function write(path: string, content: string | Buffer = '') {
+  mkdirSync(dirname(join(vault, path)), { recursive: true });
+  writeFileSync(join(vault, path), content);
+}
+
+beforeEach(() => {
+  vault = realPath(mkdtempSync(join(tmpdir(), 'book-')));
+  for (const book of ['甲', '乙']) write(`${book}/正文/a.md`);
+  activeRoot = vault;
+  host = new ScriptedHost();
+  const windows = new MainWindowManager({
+    host,
+    getActiveWorkspaceRoot: () => activeRoot,
+    onAllApprovedForQuit: () => {},
+  });
+  const ipc = new IpcRegistry(host, () => windows.mainWindow);
+  registerBoardIpcHandlers(ipc, windows);
+  registerBoardScanIpcHandlers(ipc, windows, scans);
+  registerCardIpcHandlers(ipc, windows);
+  registerForeshadowIpcHandlers(ipc, windows);
+  main = windows.createMainWindow('dark') as ScriptedWindow;
+  windows.openBoardPopoutWindow({ workspaceRoot: vault, bookId: '甲', bookRoot: join(vault, '甲') });
+  board = host.opened.at(-1)!;
+});
+afterEach(() => rmSync(vault, { recursive: true }));
+
+test('a change to a book reaches all of its windows, and only its own', async () => {
+  const jia = { bookId: '甲' };
+  const { data } = (await ask(board, 'cards:upsert', { ...jia, input: { title: '雨' } })) as {
+    data: { card: { id: string }; collection: CardCollection };
+  };
+  const event = { bookId: '甲', bookRoot: join(vault, '甲'), collection: data.collection };
+  for (const window of [main, board]) {
+    expect(window.sent.splice(0)).toEqual([{ channel: 'cards:changed', payload: event }]);
+  }
+  expect(await ask(main, 'cards:upsert', { ...jia, input: { id: 'x', title: '雨', mustExist: true } })).toEqual(
+    refused('CARD_NOT_FOUND'),
+  );
+  expect(await ask(main, 'cards:delete', { ...jia, id: 'x' })).toMatchObject(done({ deleted: false }));
+  expect(await ask(main, 'cards:exportToMd', { ...jia, cardId: data.card.id, bindOrigin: false })).toMatchObject(
+    done({ relPath: '大纲/雨.md' }),
+  );
+  expect([heard(main), heard(board)]).toEqual([[], []]);
+
+  const next = { ...createEmptyBoard(), updatedAt: 'now' };
+  expect(await ask(main, 'board:write', { ...jia, board: next })).toEqual(done(next));
+  const ops = [{ op: 'setActivePage', id: 'page-main' }];
+  expect(await ask(main, 'board:patch', { ...jia, ops })).toMatchObject(done({ version: 3 }));
+  expect(await ask(main, 'board:patch', { ...jia, ops: [] })).toEqual(refused('INVALID_BOARD_PATCH'));
+  const hint = { relPath: '正文/a.md', anchorText: '剑' };
+  const item = (await ask(main, 'foreshadow:upsert', { ...jia, input: hint })) as { data: { item: { id: string } } };
+  await ask(main, 'foreshadow:delete', { ...jia, id: 'x' });
+  await ask(main, 'foreshadow:delete', { ...jia, id: item.data.item.id });
+  const changes = ['board:changed', 'board:changed', 'foreshadow:changed', 'foreshadow:changed'];
+  expect([heard(main), heard(board)]).toEqual([changes, changes]);
+
+  await ask(main, 'cards:upsert', { bookId: '乙', input: { title: '雪' } });
+  expect([heard(main), heard(board)]).toEqual([['cards:changed'], []]);
+  for (const channel of ['board:read', 'cards:list', 'foreshadow:list', 'graph:getEntityGraph']) {
+    expect(await ask(board, channel, { bookId: '乙' })).toEqual(refused('FORBIDDEN_BOOK_SCOPE'));
+  }
+});
+
+test('the cards of an old canvas are there for whoever asks first', async () => {
+  const node = { id: 'n', type: 'text', text: '旧卡', x: 0, y: 0, width: 10, height: 10 };
+  write('甲/白板/旧.canvas', JSON.stringify({ nodes: [node], edges: [] }));
+  expect(await ask(main, 'cards:list', { bookId: '甲' })).toMatchObject(done({ cards: [{ title: '旧卡' }] }));
+});
+
+test('pictures are found from the workspace, beside the document and in the book', async () => {
+  const image = (sent: object, window = main) => ask(window, 'file:readImageDataUrl', sent);
+  write('甲/图.PNG', 'book');
+  write('甲/大纲/图.PNG', 'beside');
+  const inBook = { relPath: '图.PNG', bookRoot: join(vault, '甲') };
+  const url = (text: string) =>
+    done({ dataUrl: `data:image/png;base64,${btoa(text)}`, mimeType: 'image/png', relPath: '图.PNG' });
+  expect(await image(inBook, board)).toEqual(url('book'));
+  expect(await image({ ...inBook, canvasRelPath: '甲\\大纲\\a.canvas' })).toEqual(url('beside'));
+  write('图.PNG', 'top');
+  expect(await image({ ...inBook, canvasRelPath: '甲/大纲/a.canvas' })).toEqual(url('top'));
+  expect(await image(inBook, board)).toEqual(refused('FORBIDDEN_BOOK_SCOPE'));
+
+  write('满.jpg', Buffer.alloc(8 * 1024 * 1024));
+  write('大.jpg', Buffer.alloc(8 * 1024 * 1024 + 1));
+  symlinkSync(process.execPath, join(vault, '外.png'));
+  write('甲/外.png');
+  for (const [relPath, code] of [
+    ['大.jpg', 'FILE_TOO_LARGE'],
+    ['外.png', 'PATH_TRAVERSAL'],
+    ['甲/.藏/图.png', 'PATH_TRAVERSAL'],
+    ['甲/../图.png', 'PATH_TRAVERSAL'],
+    ['/图.png', 'INVALID_PATH'],
+    [undefined, 'INVALID_PATH'],
+    ['甲/正文/a.md', 'INVALID_EXTENSION'],
+    ['无.png', 'FILE_NOT_FOUND'],
+  ]) {
+    expect(await image({ relPath, bookRoot: join(vault, '甲') })).toEqual(refused(code!));
+  }
+  expect(await image({ relPath: '满.jpg' })).toMatchObject({ ok: true });
+});
+
+test("a board's window leads back to the main window, as long as both show one workspace", async () => {
+  const jump = (sent: unknown, window = board) => ask(window, 'window:focusMainAndOpenFile', sent);
+  main.isMinimized = true;
+  expect(await jump({ relPath: '甲\\正文\\a.md', workspaceRoot: vault })).toEqual(done({ ok: true }));
+  expect([main.isMinimized, main.focusCount]).toEqual([false, 1]);
+  expect(main.sent.splice(0)).toEqual([{ channel: 'workspace:openFileInMain', payload: '甲/正文/a.md' }]);
+
+  expect(await jump('')).toEqual(done({ ok: true }));
+  expect(await jump('乙/正文/a.md')).toEqual(refused('FORBIDDEN_BOOK_SCOPE'));
+  expect(await jump('甲/正文/a.md', host.openWindow() as ScriptedWindow)).toEqual(refused('FORBIDDEN_WINDOW'));
+  expect(await jump({ relPath: '甲/正文/a.md', workspaceRoot: join(vault, '乙') })).toEqual(refused('STALE_WORKSPACE'));
+  activeRoot = join(vault, '乙');
+  expect(await jump('甲/正文/a.md')).toEqual(refused('STALE_WORKSPACE'));
+  expect([main.focusCount, main.sent]).toEqual([1, []]);
+
+  const { data } = (await ask(board, 'window:openBoardPopout', { bookId: '甲' })) as { data: { windowId: number } };
+  expect(data.windowId).toBe(board.id);
+});
