@@ -2,14 +2,17 @@ import { defaultKeymap, deleteLine, history, historyKeymap, indentWithTab } from
 import { markdown, markdownLanguage } from '@codemirror/lang-markdown';
 import { bracketMatching } from '@codemirror/language';
 import { highlightSelectionMatches, searchKeymap } from '@codemirror/search';
-import { Annotation, Compartment, EditorSelection, EditorState, type Extension, type Text } from '@codemirror/state';
+import { Compartment, EditorSelection, EditorState, type Extension, type Text } from '@codemirror/state';
 import { drawSelection, EditorView, highlightSpecialChars, keymap } from '@codemirror/view';
+import { colorMarkExtension } from './extensions/color-marks';
+import { firstLineIndentExtension } from './extensions/first-line-indent';
+import { headingFoldExtension } from './extensions/heading-folds';
+import { livePreviewExtension } from './extensions/live-preview';
+import { typewriterExtension } from './extensions/typewriter';
+import { writerKeymapExtension } from './extensions/writer-keymap';
+import { externalSyncAnnotation } from './external-sync';
 
-/**
- * Marks a transaction that did not come from the writer's hands in this view: a change made elsewhere,
- * or a restored version. It is kept out of the undo history and is not reported as an edit.
- */
-export const externalSyncAnnotation = Annotation.define<boolean>();
+export { externalSyncAnnotation };
 
 /** What can be switched without making a view anew. One record serves every view of a pane. */
 export type EditorCompartments = ReturnType<typeof createEditorCompartments>;
@@ -60,6 +63,7 @@ export function createNovelEditorState(params: EditorStateParams): EditorState {
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),
       compartments.live.of(content.live),
+      headingFoldExtension(),
       compartments.indent.of(content.indent),
       compartments.typewriter.of(content.typewriter),
       compartments.plugins.of(params.pluginExtensions ?? []),
@@ -107,16 +111,12 @@ export function reconfigureExpansionScrollMargins(
 }
 
 /** What the preferences put into the compartments. */
-function switchedContent(
-  _switches: EditorSwitches,
-): Record<'live' | 'writerKeymap' | 'indent' | 'typewriter', Extension> {
-  return {
-    live: [],
-    writerKeymap: [],
-    indent: [],
-    typewriter: [],
-  };
-}
+const switchedContent = ({ livePreview, firstLineIndent, typewriterMode }: EditorSwitches) => ({
+  live: [livePreviewExtension(livePreview), colorMarkExtension(livePreview)],
+  writerKeymap: writerKeymapExtension(livePreview),
+  indent: firstLineIndentExtension(firstLineIndent),
+  typewriter: typewriterExtension(typewriterMode),
+});
 
 // Its shortcut opens the reference shelf; in the text it would delete the writer's line.
 const standardKeymap = defaultKeymap.filter((binding) => binding.run !== deleteLine);

@@ -1,4 +1,4 @@
-import { withoutRanges } from './cut';
+import { type TextRange, withoutRanges } from './cut';
 
 /** The colours a writer can give to text, in menu order. */
 export const EDITOR_MARK_COLORS = ['red', 'orange', 'yellow', 'green', 'blue', 'purple'] as const;
@@ -28,14 +28,24 @@ const COLOR_TAG_RE = new RegExp(`^<span \\s*data-qv-color="(${EDITOR_MARK_COLORS
  * count as text, and a span of another kind takes the closing tag that belongs to it.
  */
 export function findBalancedColorSpans(text: string): ColorSpanPair[] {
-  if (!text?.includes('data-qv-color=')) return [];
+  return text?.includes('data-qv-color=') ? pairTags(text).pairs : [];
+}
+
+/** Tags that lost their partner, as in a piece cut out of coloured text: colours never closed, and ends of nothing. */
+export function findLooseColorTags(text: string): TextRange[] {
+  return /<\/?span/i.test(text) ? pairTags(text).loose : [];
+}
+
+function pairTags(text: string): { pairs: ColorSpanPair[]; loose: TextRange[] } {
   const pairs: ColorSpanPair[] = [];
+  const loose: TextRange[] = [];
   const open: { from: number; to: number; color?: string }[] = [];
   for (const { 0: tag, index: from } of text.matchAll(SPAN_TAG_EVENT_RE)) {
     const to = from + tag.length;
     if (tag.startsWith('</')) {
       const opening = open.pop();
-      if (opening?.color)
+      if (!opening) loose.push({ from, to });
+      else if (opening.color)
         pairs.push({
           openFrom: opening.from,
           openTo: opening.to,
@@ -47,7 +57,8 @@ export function findBalancedColorSpans(text: string): ColorSpanPair[] {
       open.push({ from, to, color: tag.startsWith('<span') ? COLOR_TAG_RE.exec(tag)?.[1] : undefined });
     }
   }
-  return pairs.sort((a, b) => a.openFrom - b.openFrom);
+  for (const { from, to, color } of open) if (color) loose.push({ from, to });
+  return { pairs: pairs.sort((a, b) => a.openFrom - b.openFrom), loose: loose.sort((a, b) => a.from - b.from) };
 }
 
 /** The text without the tags of its coloured stretches; whatever else looks like a tag stays. */

@@ -1,5 +1,6 @@
 import { COLOR_CLOSE_TAG, colorOpenTag, colorTags, type EditorMarkColor, findBalancedColorSpans } from './color-marks';
 import { splitsCharacter } from './cut';
+import { frontMatterLineCount } from './front-matter';
 
 export interface ColoredRange {
   doc: string;
@@ -9,8 +10,6 @@ export interface ColoredRange {
   changed: boolean;
 }
 
-/** Lines in which the front matter must close to count as one. */
-const FRONT_MATTER_LINES = 80;
 /** Heading marker, what can be coloured, and the carriage return that belongs to the line break. */
 const LINE_RE = /^( {0,3}#{1,6}[ \t]+)?(.*?)(\r?)$/s;
 
@@ -33,7 +32,7 @@ export function applyInlineColorToRange(
   if (splitsCharacter(doc, end)) end++;
 
   const lines = doc.split('\n');
-  const firstLine = frontMatterLineCount(lines);
+  const firstLine = frontMatterLineCount(lines.length, (index) => lines[index]!);
   let selection: { from: number; to: number } | undefined;
   let lineStart = 0;
   let newLineStart = 0;
@@ -56,11 +55,6 @@ export function applyInlineColorToRange(
   }
   const colored = selection ? lines.join('\n') : doc;
   return { doc: colored, from: start, to: end, ...selection, changed: colored !== doc };
-}
-
-function frontMatterLineCount(lines: string[]): number {
-  if (lines[0]?.trim() !== '---') return 0;
-  return lines.slice(0, FRONT_MATTER_LINES).findIndex((line, index) => index > 0 && line.trim() === '---') + 1;
 }
 
 /** Writes the visible text of a line anew, with [from, to) in the given colour, and says where that part now stands. */

@@ -8,6 +8,18 @@ export function frontMatterEnd(text: string): number {
   return FRONT_MATTER_RE.exec(text)?.[0].length ?? 0;
 }
 
+/** The lines in which the editor looks for the end of the front matter. */
+const EDITOR_LINES = 80;
+
+/** How many lines the front matter takes in the editor, where white space around its two rules doesn't count; 0 without one. */
+export function frontMatterLineCount(lineCount: number, line: (index: number) => string): number {
+  if (lineCount < 2 || line(0).trim() !== '---') return 0;
+  for (let index = 1; index < Math.min(lineCount, EDITOR_LINES); index++) {
+    if (line(index).trim() === '---') return index + 1;
+  }
+  return 0;
+}
+
 /** Splits a text, its line breaks made "\n", into the fields of its front matter and the rest. */
 export function parseSimpleFrontmatter(text: string | null | undefined): { frontmatter: Frontmatter; body: string } {
   const normalized = (text ?? '').replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n');

@@ -1,0 +1,62 @@
+import { deleteCharBackward, deleteCharForward } from '@codemirror/commands';
+import { EditorState, type Transaction } from '@codemirror/state';
+import type { Command, EditorView } from '@codemirror/view';
+import { expect, test } from 'vitest';
+import { colorEditFilter } from './color-edits';
+
+/** Colours are written short, ‹r›…‹/›, and | is the caret or each end of the selection. */
+const write = (text: string) =>
+  text
+    .replaceAll('‹r›', '<span data-qv-color="red">')
+    .replaceAll('‹b›', '<span data-qv-color="blue">')
+    .replaceAll('‹/›', '</span>');
+const read = (text: string) =>
+  text
+    .replaceAll('<span data-qv-color="red">', '‹r›')
+    .replaceAll('<span data-qv-color="blue">', '‹b›')
+    .replaceAll('</span>', '‹/›');
+
+function start(text: string) {
+  const [before = '', inside, after] = write(text).split('|');
+  const anchor = before.length;
+  return EditorState.create({
+    doc: before + (inside ?? '') + (after ?? ''),
+    selection: { anchor, head: after === undefined ? anchor : anchor + inside!.length },
+    extensions: colorEditFilter,
+  });
+}
+
+const show = ({ doc, selection: { main } }: EditorState) =>
+  read(`${doc.sliceString(0, main.head)}|${doc.sliceString(main.head)}`);
+
+function run(state: EditorState, edit: Command | string) {
+  let next = state;
+  if (typeof edit === 'string') next = state.update(state.replaceSelection(edit), { userEvent: 'input.type' }).state;
+  else {
+    const dispatch = (transaction: Transaction) => {
+      next = transaction.state;
+    };
+    // The kit's deletions ask no more of a view.
+    edit({ state, dispatch } as unknown as EditorView);
+  }
+  return next;
+}
+
+test.each<[string, Command | string, string]>([
+  ['‹r›你好‹/›|', deleteCharBackward, '‹r›你‹/›|'],
+  ['‹r›你好|‹/›', deleteCharBackward, '‹r›你|‹/›'],
+  ['‹r›你|‹/›x', deleteCharBackward, '|x'],
+  ['甲|‹r›你好‹/›', deleteCharForward, '甲|‹r›好‹/›'],
+  ['‹r›你|好‹/›', '\n', '‹r›你‹/›\n‹r›|好‹/›'],
+  ['‹r›你好|‹/›', '\n', '‹r›你好‹/›\n|'],
+  ['‹r›|你好‹/›', '\n', '\n‹r›|你好‹/›'],
+  ['‹r›你|好‹/›吗|', '啊', '‹r›你啊|‹/›'],
+  ['我|们‹r›你|好‹/›', '啊', '我啊|‹r›好‹/›'],
+  ['我|‹r›你好‹/›|', '啊', '我啊|'],
+  ['‹r›你‹/›\n|‹r›好‹/›', deleteCharBackward, '‹r›你|好‹/›'],
+  ['‹r›a|b‹/›x‹b›c|d‹/›', deleteCharBackward, '‹r›a|‹/›‹b›d‹/›'],
+  ['‹r›a|b‹/›', '</span>', 'a</span>|b'],
+  ['‹r›a<span|b‹/›', '>', 'a<span>|b'],
+])('%j, then %s', (text, edit, expected) => {
+  expect(show(run(start(text), edit))).toBe(read(expected));
+});

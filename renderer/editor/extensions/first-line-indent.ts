@@ -1,0 +1,52 @@
+import { syntaxTree } from '@codemirror/language';
+import type { Extension, Range } from '@codemirror/state';
+import { Decoration, type DecorationSet, type EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view';
+import { isInsideSyntaxCodeBlock } from './code-blocks';
+import { getFrontmatterBlockRange } from './front-matter-block';
+import { visibleLines } from './visible-lines';
+
+/** Indents the first row of each paragraph for the eye; the text gets no spaces. */
+export function firstLineIndentExtension(enabled: boolean): Extension {
+  return enabled ? indentPlugin : [];
+}
+
+const indentPlugin = ViewPlugin.define(
+  (view) => ({
+    decorations: buildIndentDecorations(view),
+    update({ docChanged, viewportChanged, state, startState, view }: ViewUpdate) {
+      const parsed = syntaxTree(state) !== syntaxTree(startState);
+      if (docChanged || viewportChanged || parsed) this.decorations = buildIndentDecorations(view);
+    },
+  }),
+  { decorations: (plugin) => plugin.decorations },
+);
+
+const indented = Decoration.line({ class: 'qv-cm-indent-line' });
+const indentedEmpty = Decoration.line({ class: 'qv-cm-indent-line qv-cm-indent-empty' });
+
+export function buildIndentDecorations(view: EditorView): DecorationSet {
+  const frontmatterEnd = getFrontmatterEndLine(view);
+  const lines: Range<Decoration>[] = [];
+  for (const { number, from, text } of visibleLines(view)) {
+    const inFrontmatter = number <= frontmatterEnd;
+    if (shouldIndentMarkdownLine(text, inFrontmatter, !inFrontmatter && isInsideSyntaxCodeBlock(view, from))) {
+      lines.push((text ? indented : indentedEmpty).range(from));
+    }
+  }
+  return Decoration.set(lines);
+}
+
+/** The number of the front matter's last line, also when no text follows it; 0 without front matter. */
+export const getFrontmatterEndLine = (view: EditorView): number =>
+  getFrontmatterBlockRange(view.state.doc)?.closeLineNumber ?? 0;
+
+/** How a line begins that is no paragraph. */
+const STRUCTURE_RE = new RegExp(
+  ['```|~~~', '#{1,6}(?:\\s|$)', '>', '[-*+]\\s', '[0-9]+[.)]\\s', '(?:[-*_][ \\t]*){3,}$', '\\|', '<!--|%%']
+    .map((start) => `^[ \\t]*(?:${start})`)
+    .join('|'),
+);
+
+export function shouldIndentMarkdownLine(lineText: string, inFrontmatter = false, inCodeFence = false): boolean {
+  return !inFrontmatter && !inCodeFence && lineText.trim() !== '---' && !STRUCTURE_RE.test(lineText);
+}

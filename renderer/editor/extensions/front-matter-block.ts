@@ -1,0 +1,25 @@
+import type { Text } from '@codemirror/state';
+import { frontMatterLineCount } from '#shared/text/front-matter';
+
+export interface FrontmatterBlock {
+  from: 0;
+  /** Where the closing line ends. */
+  to: number;
+  /** Where the line after it begins; `to` when there is none. */
+  endOffset: number;
+  /** From 1. */
+  closeLineNumber: number;
+}
+
+export function getFrontmatterBlockRange(doc: Text): FrontmatterBlock | null {
+  const closeLineNumber = frontMatterLineCount(doc.lines, (index) => doc.line(index + 1).text);
+  if (closeLineNumber === 0) return null;
+  const { to } = doc.line(closeLineNumber);
+  return { from: 0, to, endOffset: Math.min(to + 1, doc.length), closeLineNumber };
+}
+
+/** The block that live preview hides: one with text after it, so that there is always a line to write on. */
+export function getHiddenFrontmatter(doc: Text): FrontmatterBlock | null {
+  const block = getFrontmatterBlockRange(doc);
+  return block && block.closeLineNumber < doc.lines ? block : null;
+}

@@ -1,0 +1,80 @@
+import type { EditorState, Line } from '@codemirror/state';
+import type { EditorView } from '@codemirror/view';
+import { computeMinimalStringDiff } from '#shared/text/minimal-diff';
+
+/** A line is plain text or a heading of one of the writer's three levels; three to six "#" all count as 3. */
+export type HeadingLevel = 0 | 1 | 2 | 3;
+
+export interface HeadingPrefix {
+  level: HeadingLevel;
+  /** What live preview hides before the heading's text. */
+  prefixLength: number;
+}
+
+const HEADING_RE = /^ {0,3}(#{1,6})([ \t]+|$)/;
+
+export function getLineHeadingLevel(text: string | null | undefined): HeadingLevel {
+  return Math.min(HEADING_RE.exec(text ?? '')?.[1]?.length ?? 0, 3) as HeadingLevel;
+}
+
+export function getHiddenHeadingPrefixLength(text: string): number {
+  const match = HEADING_RE.exec(text);
+  return match?.[2] ? match[0].length : 0;
+}
+
+export function getHeadingPrefixInfo(text: string): HeadingPrefix | null {
+  const prefixLength = getHiddenHeadingPrefixLength(text);
+  return prefixLength ? { level: getLineHeadingLevel(text), prefixLength } : null;
+}
+
+export function setLineHeadingLevel(text: string, level: HeadingLevel): string {
+  const rest = text.replace(HEADING_RE, '');
+  return level === 0 ? rest : `${'#'.repeat(level)} ${rest.replace(/^[ \t]+/, '')}`;
+}
+
+/** The level to show for the selection: the one that all its lines share, else that of the line with its head. */
+export function getSelectionHeadingLevel(state: EditorState): HeadingLevel {
+  const levels = selectedLines(state).map((line) => getLineHeadingLevel(line.text));
+  const shared = levels.every((level) => level === levels[0]);
+  return shared ? levels[0]! : getLineHeadingLevel(state.doc.lineAt(state.selection.main.head).text);
+}
+
+/** Gives the selected lines a level in one undo step; false when they all had it. */
+export function applyHeadingLevelInView(view: EditorView, level: HeadingLevel): boolean {
+  const { state } = view;
+  const edits = selectedLines(state)
+    .map((line) => ({ line, text: setLineHeadingLevel(line.text, level) }))
+    .filter(({ line, text }) => text !== line.text);
+  if (edits.length === 0) return false;
+
+  /** A selection's end in a hidden marker goes to where the heading's text begins. */
+  const moved = (pos: number) => {
+    let shift = 0;
+    for (const { line, text } of edits) {
+      if (line.from > pos) break;
+      if (pos <= line.from + getHiddenHeadingPrefixLength(line.text)) {
+        return line.from + shift + getHiddenHeadingPrefixLength(text);
+      }
+      shift += text.length - line.length;
+    }
+    return Math.max(0, pos + shift);
+  };
+  const { anchor, head } = state.selection.main;
+  view.dispatch({
+    changes: edits.map(({ line, text }) => {
+      const { from, to, insert } = computeMinimalStringDiff(line.text, text)!;
+      return { from: line.from + from, to: line.from + to, insert };
+    }),
+    selection: { anchor: moved(anchor), head: moved(head) },
+    userEvent: 'input.format',
+  });
+  return true;
+}
+
+/** The lines of the main selection, without a last one that it only touches the start of. */
+function selectedLines(state: EditorState): Line[] {
+  const { from, to, empty } = state.selection.main;
+  const first = state.doc.lineAt(from).number;
+  const last = state.doc.lineAt(empty ? to : Math.max(from, to - 1)).number;
+  return Array.from({ length: last - first + 1 }, (_, index) => state.doc.line(first + index));
+}

@@ -1,0 +1,14 @@
+import type { Line } from '@codemirror/state';
+import type { EditorView } from '@codemirror/view';
+
+/** Each line that shows, once and in order. */
+export function* visibleLines({ state, visibleRanges }: EditorView): Generator<Line> {
+  let next = 0;
+  for (const { from, to } of visibleRanges) {
+    for (let pos = Math.max(from, next); pos <= to; pos = next) {
+      const line = state.doc.lineAt(pos);
+      yield line;
+      next = line.to + 1;
+    }
+  }
+}
