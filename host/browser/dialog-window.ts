@@ -1,5 +1,6 @@
 import type { HostWindow } from '../index';
 import type { BlankPage, OpenedPage } from './browser';
+import type { Bounds, BrowserWindow } from './window';
 
 /** A small window of the host's own, for questions that the system has no dialog for. */
 export interface DialogPage {
@@ -18,7 +19,8 @@ export interface DialogPage {
 /** Resolves to the page's answer, or to null when the window goes away without one. Values cross as JSON. */
 export type OpenDialogWindow = (page: DialogPage, parent?: HostWindow | null) => Promise<unknown>;
 
-const FUNCTIONS = `
+const functions = (title: string) => `
+  addEventListener('DOMContentLoaded', () => (document.title = ${JSON.stringify(title)}));
   globalThis.answer = (value = null) => sendToHost(JSON.stringify({ answer: value }));
   globalThis.ask = (question = null) => new Promise((resolve) => {
     const id = (ask.last = (ask.last ?? 0) + 1);
@@ -31,8 +33,12 @@ const FUNCTIONS = `
 export async function openDialogWindow(
   openPage: (blank: BlankPage) => Promise<OpenedPage>,
   { title, width, height, html, onAsk }: DialogPage,
+  parent?: BrowserWindow,
 ): Promise<unknown> {
-  const { session, close } = await openPage({ title, background: '#ffffff', bounds: { width, height } });
+  const around = await parent?.getBounds();
+  const bounds = { width, height, ...(around && inMiddle(around, width, height)) };
+  const { session, close } = await openPage({ title, background: '#ffffff', bounds });
+  const stopListening = parent?.on('closed', close);
   const answered = new Promise<unknown>((resolve) => {
     session.on('Runtime.bindingCalled', ({ payload }) => {
       const message = JSON.parse(payload) as { answer: unknown } | { id: number; question: unknown };
@@ -48,13 +54,20 @@ export async function openDialogWindow(
     session.send('Page.enable'),
     session.send('Runtime.enable'),
     session.send('Runtime.addBinding', { name: 'sendToHost' }),
-    session.send('Page.addScriptToEvaluateOnNewDocument', { source: FUNCTIONS }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source: functions(title) }),
     session.send('Runtime.runIfWaitingForDebugger'),
-    session.send('Page.navigate', {
-      url: `data:text/html;charset=utf-8;base64,${Buffer.from(html).toString('base64')}`,
-    }),
   ]);
+  // Sent along with them, it would be under way before the functions are there.
+  await session.send('Page.navigate', {
+    url: `data:text/html;charset=utf-8;base64,${Buffer.from(html).toString('base64')}`,
+  });
   const answer = await Promise.race([answered, session.ended.then(() => null)]);
+  stopListening?.();
   close();
   return answer;
 }
+
+const inMiddle = (around: Bounds, width: number, height: number) => ({
+  left: Math.round(around.left + (around.width - width) / 2),
+  top: Math.round(around.top + (around.height - height) / 3),
+});

@@ -121,10 +121,11 @@ class BrowserHost implements DesktopHost {
 
   setApplicationMenu(): void {}
 
-  readonly openDialogWindow: OpenDialogWindow = (page) => {
+  readonly openDialogWindow: OpenDialogWindow = (page, parent) => {
     const browser = this.#browser;
     if (!browser) return Promise.reject(new Error('the host has not started'));
-    return openDialogWindow((blank) => browser.openPage(blank), page);
+    const window = this.#open.find((one) => one === parent);
+    return openDialogWindow((blank) => browser.openPage(blank), page, window);
   };
 
   getPath(name: FolderName): string {

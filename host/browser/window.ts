@@ -21,7 +21,9 @@ export interface Surroundings {
 
 type FrameState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
-interface Bounds {
+export interface Bounds {
+  left: number;
+  top: number;
   width: number;
   height: number;
   windowState: FrameState;
@@ -253,6 +255,11 @@ export class BrowserWindow implements HostWindow {
     this.#frameChanged();
   }
 
+  /** Where the window stands on the screen; null when it is gone. */
+  async getBounds(): Promise<Bounds | null> {
+    return (await this.#send<{ bounds: Bounds }>('Browser.getWindowForTarget'))?.bounds ?? null;
+  }
+
   async #setBounds(bounds: Partial<Bounds>): Promise<void> {
     const found = await this.#send<{ windowId: number }>('Browser.getWindowForTarget');
     if (found) await this.#send('Browser.setWindowBounds', { windowId: found.windowId, bounds });
@@ -265,9 +272,8 @@ export class BrowserWindow implements HostWindow {
   }
 
   async #readFrame(): Promise<void> {
-    const found = await this.#send<{ bounds: Bounds }>('Browser.getWindowForTarget');
-    if (!found || this.isDestroyed) return;
-    const { bounds } = found;
+    const bounds = await this.getBounds();
+    if (!bounds || this.isDestroyed) return;
     const { windowState } = bounds;
     this.isMinimized = windowState === 'minimized';
     // A minimised window keeps the size it will come back to.
