@@ -1,4 +1,5 @@
 import 'dockview-react/dist/styles/dockview.css';
+import '../editor/sheet.css';
 import './dock-workspace.css';
 import { DockviewReact, type DockviewReadyEvent, type DockviewTheme, type IDockviewPanelProps } from 'dockview-react';
 import { useEffect } from 'react';
@@ -6,7 +7,7 @@ import { Chalkboard } from '#icon/Chalkboard';
 import { documentTitle } from '#shared/document-file';
 import { ENTITY_GRAPH_PANEL_ID, panelPath, setDockApi } from '../state/tab-bridge';
 import { useWorkspaceStore } from '../state/workspace-store';
-import { WorkspaceTabHeader } from './dock-tab';
+import { DockTabKeys, WorkspaceTabHeader } from './dock-tab';
 import { WorkspaceWatermark } from './dock-watermark';
 import { EntityGraphPane, NovelEditorPane } from './slots';
 
@@ -39,16 +40,17 @@ function Layout() {
   };
 
   return (
-    <DockviewReact
-      className="dock-layout"
-      theme={DOCK_THEME}
-      components={PANEL_COMPONENTS}
-      tabComponents={TAB_COMPONENTS}
-      watermarkComponent={WorkspaceWatermark}
-      disableFloatingGroups
-      announcements={false}
-      onReady={connect}
-    />
+    <DockTabKeys>
+      <DockviewReact
+        theme={DOCK_THEME}
+        components={PANEL_COMPONENTS}
+        tabComponents={TAB_COMPONENTS}
+        watermarkComponent={WorkspaceWatermark}
+        disableFloatingGroups
+        announcements={false}
+        onReady={connect}
+      />
+    </DockTabKeys>
   );
 }
 
