@@ -3,6 +3,9 @@ import { join } from 'node:path';
 import type { DesktopHost } from '#host';
 import {
   FileFactsStore,
+  registerBoardIpcHandlers,
+  registerCardIpcHandlers,
+  registerForeshadowIpcHandlers,
   seedStarterWhiteboardIfEmpty,
   syncBookBoardLinks,
   syncBookCardLinks,
@@ -86,6 +89,9 @@ export async function createServices(
     seedStarterBoard,
     hooks,
   });
+  registerBoardIpcHandlers(ipc, windows);
+  registerCardIpcHandlers(ipc, windows);
+  registerForeshadowIpcHandlers(ipc, windows);
   registerSettingsIpcHandlers(ipc, {
     store: settings,
     getMainWindow: () => windows.mainWindow,
