@@ -38,7 +38,12 @@ function OpenDialog({ size = 'md', className = '', bodyClassName = '', ...props 
     const opener = document.activeElement;
     let closedByShell = false;
     const closed = () => {
-      if (!closedByShell) onClose.current();
+      if (closedByShell) return;
+      onClose.current();
+      // Browsers close at a second Escape, also a dialog whose host has refused the first.
+      requestAnimationFrame(() => {
+        if (!closedByShell && !element.open) element.showModal();
+      });
     };
     element.addEventListener('close', closed);
     element.showModal();

@@ -171,6 +171,26 @@ test('closing the middle book shows the one that takes its place, past those tha
   expect(state()).toMatchObject({ viewMode: 'home', snapshot: null, openBookTabs: [] });
 });
 
+test('a deleted book is left without a word about its unsaved text', async () => {
+  store.setState({ openBookTabs: ['/a', '/b'].map((bookRoot) => ({ bookRoot, title: bookRoot })) });
+  state().updateFileContent('正文/1.md', '未存');
+  delete backEnd.workspaces['/a'];
+  backEnd.root = null;
+  await state().closeBookTab('/a', { confirmUnsaved: false });
+  expect(state()).toMatchObject({ unsavedModal: null, openBookTabs: [{ bookRoot: '/b' }] });
+  expect(state().snapshot?.workspaceRoot).toBe('/b');
+  expect(backEnd.count('file:write')).toBe(0);
+});
+
+test('a shelf that was asked for before a change does not undo it', async () => {
+  const release = backEnd.hold('bookshelf:list');
+  const loading = state().loadBookshelfCatalog();
+  state().applyBookshelfCatalog({ primaryVaultPath: '/新', primaryVaultName: '新', books: [] });
+  release();
+  await loading;
+  expect(state()).toMatchObject({ bookshelfLoading: false, bookshelfCatalog: { primaryVaultName: '新' } });
+});
+
 /** Panels in a row, without a window. */
 function fakeDock() {
   const panels: { id: string; params: { relPath: string }; group: object; api: object }[] = [];

@@ -10,7 +10,8 @@ import type { BookTab, BookTabActions, UnsavedAction } from './types';
 export interface BookTabTransitions {
   performOpenBookshelfBook(entry: BookshelfEntry): Promise<boolean>;
   performSwitchBookTab(bookRoot: string): Promise<boolean>;
-  performCloseBookTab(bookRoot: string): Promise<void>;
+  /** `abandon`: unsaved text goes with the book, whose folder may be gone already. */
+  performCloseBookTab(bookRoot: string, options?: { abandon: boolean }): Promise<void>;
   performCloseBookToHome(): Promise<void>;
 }
 
@@ -19,19 +20,18 @@ export function createBookTabTransitions(
   get: GetState,
   workspace: WorkspaceTransitions,
 ): BookTabTransitions {
-  async function open(tab: Partial<BookTab> & { bookRoot: string }, action: UnsavedAction): Promise<boolean> {
+  /** Without an action nobody is asked. */
+  async function open(tab: Partial<BookTab> & { bookRoot: string }, action?: UnsavedAction): Promise<boolean> {
     clearPendingDockOpens();
-    await workspace.openWorkspace(tab.bookRoot, (files) => get().openUnsavedPromptForAction(action, files));
+    await workspace.openWorkspace(tab.bookRoot, action && ((files) => get().openUnsavedPromptForAction(action, files)));
     if (!isOpenBook(get, tab.bookRoot)) return false;
     await showBook(set, get, tab);
     set({ searchQuery: '', searchResults: [] });
     return isOpenBook(get, tab.bookRoot);
   }
 
-  async function performSwitchBookTab(bookRoot: string) {
-    const tab = get().openBookTabs.find((other) => samePathHere(other.bookRoot, bookRoot));
-    return open({ ...tab, bookRoot }, { kind: 'switch-book-tab', bookRoot });
-  }
+  const switchBookTab = (bookRoot: string, action?: UnsavedAction) =>
+    open({ ...get().openBookTabs.find((tab) => samePathHere(tab.bookRoot, bookRoot)), bookRoot }, action);
 
   async function performCloseBookToHome() {
     if (!(await workspace.closeWorkspace())) return;
@@ -40,12 +40,12 @@ export function createBookTabTransitions(
   }
 
   return {
-    performSwitchBookTab,
+    performSwitchBookTab: (bookRoot) => switchBookTab(bookRoot, { kind: 'switch-book-tab', bookRoot }),
     performCloseBookToHome,
 
     performOpenBookshelfBook: (entry) => open(entryTab(entry), { kind: 'open-bookshelf-book', entry }),
 
-    async performCloseBookTab(bookRoot) {
+    async performCloseBookTab(bookRoot, { abandon } = { abandon: false }) {
       const tabs = get().openBookTabs;
       const closed = tabs.findIndex((tab) => samePathHere(tab.bookRoot, bookRoot));
       const remaining = tabs.filter((_, index) => index !== closed);
@@ -54,7 +54,8 @@ export function createBookTabTransitions(
       // The tab that takes the place comes forward; a book whose folder is gone is passed over.
       for (let candidates = remaining; candidates.length > 0; ) {
         const next = (closed >= 0 ? candidates[closed] : undefined) ?? candidates.at(-1)!;
-        if (await performSwitchBookTab(next.bookRoot)) return set({ openBookTabs: candidates });
+        const action: UnsavedAction = { kind: 'switch-book-tab', bookRoot: next.bookRoot };
+        if (await switchBookTab(next.bookRoot, abandon ? undefined : action)) return set({ openBookTabs: candidates });
         if (get().unsavedModal) return;
         candidates = candidates.filter((tab) => tab !== next);
       }
@@ -77,7 +78,7 @@ export function createBookTabActions(
   const closeBookTab: BookTabActions['closeBookTab'] = async (bookRoot, { confirmUnsaved = false } = {}) => {
     const mustAsk = confirmUnsaved && isOpenBook(get, bookRoot);
     if (mustAsk && (await isStillUnsaved({ kind: 'close-book-tab', bookRoot }))) return;
-    await transitions.performCloseBookTab(bookRoot);
+    await transitions.performCloseBookTab(bookRoot, { abandon: !confirmUnsaved });
   };
 
   return {
