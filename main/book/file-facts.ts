@@ -56,6 +56,16 @@ export class FileFactsStore {
     return answers;
   }
 
+  /** What is known of a file without reading it: no more than when it was changed, if it is new or has changed. */
+  known(path: string): FileFacts | Pick<FileFacts, 'mtimeMs'> | null {
+    try {
+      const status = statSync(path);
+      return this.#unchanged(path, status) ?? status;
+    } catch {
+      return null;
+    }
+  }
+
   close(): void {
     this.#withTable((table) => table.close());
     this.#table = null;
@@ -65,13 +75,16 @@ export class FileFactsStore {
     try {
       // Before the text is read, so that a change in between shows the next time.
       const status = statSync(path);
-      const kept = this.#kept.get(path) ?? this.#fromTable(path);
-      const isUnchanged =
-        kept?.size === status.size && kept.ctimeMs === status.ctimeMs && kept.facts.mtimeMs === status.mtimeMs;
-      return isUnchanged ? kept.facts : this.#readAnew(path, status, fresh);
+      return this.#unchanged(path, status) ?? this.#readAnew(path, status, fresh);
     } catch {
       return null;
     }
+  }
+
+  #unchanged(path: string, { size, ctimeMs, mtimeMs }: Stats): FileFacts | undefined {
+    const kept = this.#kept.get(path) ?? this.#fromTable(path);
+    const isUnchanged = kept?.size === size && kept.ctimeMs === ctimeMs && kept.facts.mtimeMs === mtimeMs;
+    return isUnchanged ? kept.facts : undefined;
   }
 
   #readAnew(path: string, { size, mtimeMs, ctimeMs }: Stats, fresh: Map<string, Kept>) {

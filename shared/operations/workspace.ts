@@ -49,7 +49,8 @@ export const workspace = {
 };
 
 export const bookshelf = {
-  list: mainWindow<() => BookshelfCatalog>(),
+  /** `quick` reads no chapter: books with words that were never counted come as `counting`. */
+  list: mainWindow<(options?: { quick: boolean }) => BookshelfCatalog>(),
   /** Without a path a folder dialog asks for one; so does `importLocalBook`. */
   setPrimaryVault: mainWindow<(folderPath?: string) => BookshelfFolderChoice>(),
   importLocalBook: mainWindow<(folderPath?: string) => BookshelfFolderChoice>(),

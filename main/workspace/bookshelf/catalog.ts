@@ -18,17 +18,16 @@ export interface ShelfSources {
   folders: KnownFolders;
 }
 
-/** The shelf as the home view shows it, the book changed last first. */
-export async function listBookshelfCatalog({
-  settingsStore,
-  fileFacts,
-  folders,
-}: ShelfSources): Promise<BookshelfCatalog> {
+/** The shelf as the home view shows it, the book changed last first. `quick` reads no chapter. */
+export async function listBookshelfCatalog(
+  { settingsStore, fileFacts, folders }: ShelfSources,
+  { quick = false } = {},
+): Promise<BookshelfCatalog> {
   const { books: found, ...vault } = listBookshelfBookRoots(settingsStore);
   const turn = takeTurns();
   const books: BookshelfEntry[] = [];
   for (const book of found) {
-    books.push(await buildBookshelfEntry(fileFacts, book));
+    books.push(await buildBookshelfEntry(fileFacts, book, quick));
     await turn();
   }
   books.sort((a, b) =>
@@ -39,25 +38,29 @@ export async function listBookshelfCatalog({
   return { ...vault, defaultVaultPath, defaultVaultName: DEFAULT_VAULT_FOLDER_NAME, books };
 }
 
-async function buildBookshelfEntry(fileFacts: FileFactsStore, book: BookshelfBook): Promise<BookshelfEntry> {
+async function buildBookshelfEntry(
+  fileFacts: FileFactsStore,
+  book: BookshelfBook,
+  quick: boolean,
+): Promise<BookshelfEntry> {
   const coverPresetId = readBookCoverPresetId(book.bookRoot);
   return {
     ...book,
-    ...(await collectBookStats(fileFacts, book.bookRoot)),
+    ...(await collectBookStats(fileFacts, book.bookRoot, quick)),
     ...describeBookCover(book.bookRoot),
     ...(coverPresetId && { coverPresetId }),
     coverColorIndex: computeCoverColorIndex(book.title),
   };
 }
 
-export interface BookStats {
-  wordCount: number;
-  chapterCount: number;
-  updatedAt: string;
-}
+export type BookStats = Pick<BookshelfEntry, 'wordCount' | 'counting' | 'chapterCount' | 'updatedAt'>;
 
 /** Never fails: what cannot be read adds nothing. */
-export async function collectBookStats(fileFacts: FileFactsStore, realBookRoot: string): Promise<BookStats> {
+export async function collectBookStats(
+  fileFacts: FileFactsStore,
+  realBookRoot: string,
+  quick = false,
+): Promise<BookStats> {
   const chapters: string[] = [];
   try {
     const manuscript = join(realBookRoot, MANUSCRIPT_DIR_NAME);
@@ -66,12 +69,20 @@ export async function collectBookStats(fileFacts: FileFactsStore, realBookRoot: 
     }
   } catch {}
   let wordCount = 0;
+  let counting = false;
   let updated = modifiedAt(realBookRoot);
-  for (const facts of await fileFacts.read(chapters)) {
-    wordCount += facts?.words ?? 0;
-    updated = Math.max(updated, facts?.mtimeMs ?? 0);
+  for (const facts of quick ? chapters.map((path) => fileFacts.known(path)) : await fileFacts.read(chapters)) {
+    if (!facts) continue;
+    if ('words' in facts) wordCount += facts.words;
+    else counting = true;
+    updated = Math.max(updated, facts.mtimeMs);
   }
-  return { wordCount, chapterCount: chapters.length, updatedAt: new Date(updated).toISOString() };
+  return {
+    wordCount,
+    ...(counting && { counting }),
+    chapterCount: chapters.length,
+    updatedAt: new Date(updated).toISOString(),
+  };
 }
 
 function modifiedAt(folder: string): number {

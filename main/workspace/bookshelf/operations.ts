@@ -78,7 +78,7 @@ export function registerBookshelfIpcHandlers(
   };
 
   registry.register({
-    'bookshelf:list': catalog,
+    'bookshelf:list': (options) => listBookshelfCatalog(shelf, options),
     'bookshelf:setPrimaryVault': (path) =>
       chooseFolder(path, '选择主书库根目录', (folder) => setPrimaryVaultFolder(settingsStore, folder)),
     'bookshelf:importLocalBook': (path) =>

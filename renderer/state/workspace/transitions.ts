@@ -209,7 +209,12 @@ export function createWorkspaceActions(
       if (!globalThis.novelApi) return;
       const isNewest = newestCatalog();
       set({ bookshelfLoading: true });
-      const answer = await answered(novelApi!.bookshelf.list());
+      let answer = await answered(novelApi!.bookshelf.list({ quick: true }));
+      if (answer.ok && answer.data.books.some(({ counting }) => counting)) {
+        if (!isNewest()) return;
+        set({ bookshelfCatalog: answer.data });
+        answer = await answered(novelApi!.bookshelf.list());
+      }
       if (!isNewest()) return;
       set({
         bookshelfLoading: false,
