@@ -32,8 +32,9 @@ export function BookshelfHomeView() {
   const books = catalog?.books ?? [];
 
   useEffect(() => {
-    const { bookshelfCatalog, bookshelfLoading, loadBookshelfCatalog } = useWorkspaceStore.getState();
-    if (!bookshelfCatalog && !bookshelfLoading) void loadBookshelfCatalog();
+    // At the start of the program the store loads the shelf by itself.
+    const { initialized, bookshelfCatalog, bookshelfLoading, loadBookshelfCatalog } = useWorkspaceStore.getState();
+    if (initialized && !bookshelfCatalog && !bookshelfLoading) void loadBookshelfCatalog();
   }, []);
 
   return (

@@ -1,7 +1,7 @@
 /**
  * What the window shows in each of its places, loaded when it is first shown. A component that is
  * ready takes the place of `empty` on its line:
- * `load(() => import('../books/home-view').then((file) => file.BookshelfHomeView))`.
+ * `load(() => import('../board/drawer').then((file) => file.BottomBoardDrawer))`.
  */
 import { type FC, lazy, type ReactNode, type Ref, Suspense } from 'react';
 import type { WorkspaceBook, WorkspaceSnapshot } from '#shared/records/workspace';
@@ -41,9 +41,6 @@ export const PopoutBoardWindow: FC<{
 }> = empty;
 
 /* Places of the main window */
-
-/** The bookshelf, shown in place of the workbench. */
-export const BookshelfHomeView: FC = load(() => import('../books/home-view').then((file) => file.BookshelfHomeView));
 
 export interface FilesTreeHandle {
   revealActiveFile(): void;

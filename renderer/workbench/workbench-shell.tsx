@@ -2,16 +2,17 @@ import './workbench-shell.css';
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { WarningCircle } from '#icon/WarningCircle';
 import { X } from '#icon/X';
+import { BookshelfHomeView } from '../books/home-view';
 import { useEditorPrefsStore } from '../state/editor-prefs';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { useActiveBookContextSync } from './book-context';
+import { FaultBarrier } from './fault-barrier';
 import { FocusModeHud } from './focus-hud';
 import { useWorkbenchGlobalShortcuts } from './global-shortcuts';
 import { MainArea } from './main-area';
 import { WorkbenchModalsHost } from './modals-host';
 import { pagePlatform } from './platform';
 import { useWorkbenchSessionPersistence } from './session-persistence';
-import { BookshelfHomeView } from './slots';
 import { TopHeaderBar } from './top-header-bar';
 import { useWorkbenchIpcSubscriptions } from './window-events';
 
@@ -33,7 +34,11 @@ export function WorkbenchShell() {
     <div className={`window is-platform-${pagePlatform()} ${focusMode && !isHome ? 'is-focus-mode' : ''}`}>
       {(!focusMode || isHome) && <TopHeaderBar />}
       <ErrorBanner />
-      {isHome && <BookshelfHomeView />}
+      {isHome && (
+        <FaultBarrier>
+          <BookshelfHomeView />
+        </FaultBarrier>
+      )}
       {hasWorkspace && <MainArea isHome={isHome} focusMode={focusMode} searchInput={searchInput} />}
       {focusMode && !isHome && <FocusModeHud activeBook={book} />}
       <WorkbenchModalsHost />

@@ -192,6 +192,8 @@ export function createWorkspaceActions(
   return {
     async init({ attachCurrentWorkspace = false } = {}) {
       if (!globalThis.novelApi) return set({ initialized: true, viewMode: 'home' });
+      // The first thing that the main window shows waits for nothing else.
+      const shelf = attachCurrentWorkspace ? null : get().loadBookshelfCatalog();
       const settings = await answered(novelApi!.workspace.getSettings());
       if (settings.ok) set({ settings: settings.data, theme: settings.data.theme });
       if (attachCurrentWorkspace) {
@@ -201,8 +203,9 @@ export function createWorkspaceActions(
           return set({ snapshot: answer.data, activeBookId, viewMode: 'workbench', initialized: true });
         }
       }
-      await get().loadBookshelfCatalog();
+      // Before the last words are counted: by then a book may be open.
       set({ viewMode: 'home', initialized: true });
+      await (shelf ?? get().loadBookshelfCatalog());
     },
 
     async loadBookshelfCatalog() {
