@@ -1,23 +1,24 @@
-import type { EditorNotifier } from './feature-plugin';
+import './sheet.css';
+import './manuscript.css';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { Warning } from '#icon/Warning';
+import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { useEditorPrefsStore } from '../state/editor-prefs';
+import { activeBook, resolveBookIdForRelPath, useWorkspaceStore } from '../state/workspace-store';
+import { useChapterTimeMachine } from './chapter-time-machine';
+import { useEditorDraftAndAutoSave } from './drafts-and-autosave';
+import { useEditorActions } from './editor-actions';
+import { useNovelEditorLifecycle } from './editor-lifecycle';
+import type { EditorFeaturePlugin, EditorNotifier } from './feature-plugin';
+import { usePendingEditorJump } from './jumps';
+import { useExpansionSyntax, useNetWords } from './net-words';
+import { type StandaloneBuffer, useBuffer, usePaneDocument } from './pane-document';
+import { EditorSubbar } from './sub-bar';
+import { DocumentTitleHeader } from './title-header';
 
-/** A document that its window keeps itself instead of the workspace store. */
-export interface StandaloneBuffer {
-  relPath: string;
-  name: string;
-  content: string;
-  savedContent: string;
-  lastSavedAt?: string;
-  dirty: boolean;
-  recoveredFromDraft: boolean;
-  loading: boolean;
-  saving: boolean;
-  error?: string;
-  onChange(text: string): void;
-  /** Only an explicit false is a failure. */
-  onSave(): Promise<boolean | void>;
-  onRestored?(content: string, contentHash?: string): void;
-  onNotify?: EditorNotifier;
-}
+export type { StandaloneBuffer };
+export { useChapterTimeMachine };
 
 export interface NovelEditorPaneProps {
   relPath: string;
@@ -28,6 +29,153 @@ export interface NovelEditorPaneProps {
 }
 
 /** The editor of one Markdown document; every place that edits one mounts this. */
-export function NovelEditorPane(_props: NovelEditorPaneProps) {
-  return null;
+export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false }: NovelEditorPaneProps) {
+  const isStandalone = standaloneBuffer !== undefined;
+  const document = usePaneDocument(relPath, standaloneBuffer);
+  const state = useBuffer(document, (buffer) =>
+    !buffer || buffer.loading ? 'loading' : buffer.error ? 'failed' : 'ready',
+  );
+  const error = useBuffer(document, (buffer) => buffer?.error);
+  const name = useBuffer(document, (buffer) => buffer?.name) ?? relPath;
+  const dirty = useBuffer(document, (buffer) => buffer?.dirty) ?? false;
+  const saving = useBuffer(document, (buffer) => buffer?.saving) ?? false;
+  const lastSavedAt = useBuffer(document, (buffer) => buffer?.lastSavedAt);
+
+  const book = useWorkspaceStore(({ snapshot, activeBookId }) =>
+    activeBook({ snapshot, activeBookId: resolveBookIdForRelPath(snapshot, relPath) ?? activeBookId }),
+  );
+  const workspaceRoot = useWorkspaceStore(({ snapshot }) => snapshot?.workspaceRoot);
+  const isActive = useWorkspaceStore((store) => store.activeRelPath === relPath);
+  const savesItself = useWorkspaceStore(({ settings }) => settings?.autoSaveEnabled !== false);
+  const isManuscript = isManuscriptRelPath(relPath);
+
+  const livePreview = useEditorPrefsStore((prefs) => prefs.livePreview);
+  const firstLineIndent = useEditorPrefsStore((prefs) => prefs.firstLineIndent);
+  const entityHighlightEnabled = useEditorPrefsStore((prefs) => prefs.entityHighlightEnabled);
+  const typewriterMode = useEditorPrefsStore((prefs) => prefs.typewriterMode);
+  const expansion = useExpansionSyntax();
+  const switches = useMemo(
+    () => ({ livePreview, firstLineIndent, typewriterMode, entityHighlightEnabled, expansion, isManuscript }),
+    [livePreview, firstLineIndent, typewriterMode, entityHighlightEnabled, expansion, isManuscript],
+  );
+
+  const [toast, notify] = useNotifier(standaloneBuffer);
+  const [host, setHost] = useState<HTMLElement | null>(null);
+  const [head] = useState(createHead);
+  // Their order is that of their extensions, menu items and overlays: expansion, foreshadowing, entity links.
+  const plugins: EditorFeaturePlugin[] = [];
+  const view = useNovelEditorLifecycle({ document, host, head, isStandalone, switches, plugins });
+  usePendingEditorJump(view, relPath);
+
+  const { recordSnapshot } = useChapterTimeMachine({ enabled: isManuscript && state === 'ready', document, book });
+  async function save(): Promise<boolean> {
+    const saved = await document.save();
+    if (saved) recordSnapshot('save');
+    return saved;
+  }
+  useEditorDraftAndAutoSave({
+    document,
+    relPath,
+    workspaceRoot,
+    isSecondary,
+    isStandalone,
+    autoSaveEnabled: savesItself && !isSecondary,
+    hasExpSession: false,
+    save,
+  });
+  const actions = useEditorActions({ view, document, isStandalone, isActive, expansion, notify, save });
+  const netWords = useNetWords(document, expansion);
+
+  if (state === 'loading') {
+    return (
+      <div className="sheet">
+        <p className="state" role="status">
+          <i className="spinner" />
+          正在读取 {relPath}…
+        </p>
+      </div>
+    );
+  }
+  if (state === 'failed') {
+    return (
+      <div className="sheet">
+        <p className="state" role="alert">
+          <Warning className="icon" />
+          无法打开文件：{error}
+        </p>
+      </div>
+    );
+  }
+
+  const prefs = useEditorPrefsStore.getState();
+  return (
+    <section className={`sheet ${isSecondary ? 'is-secondary' : ''}`} onKeyDownCapture={actions.handleContainerKeyDown}>
+      <EditorSubbar
+        relPath={relPath}
+        bookRoot={book?.bookRoot}
+        isManuscript={isManuscript}
+        isSecondary={isSecondary}
+        localToast={toast}
+        firstLineIndent={firstLineIndent}
+        entityHighlightEnabled={entityHighlightEnabled}
+        typewriterMode={typewriterMode}
+        backlinksCount={0}
+        backlinksOpen={false}
+        timeMachineOpen={false}
+        netWords={netWords}
+        dirty={dirty}
+        saving={saving}
+        lastSavedAt={lastSavedAt}
+        onToggleFirstLineIndent={() => prefs.toggleFirstLineIndent(book?.id, book?.bookRoot)}
+        onToggleEntityHighlight={() => prefs.toggleEntityHighlight(book?.id, book?.bookRoot)}
+        onToggleTypewriterMode={() => prefs.toggleTypewriterMode(book?.id, book?.bookRoot)}
+        onCopyPureManuscript={actions.copyPureManuscript}
+        onSave={save}
+      />
+      <div className="sheet-row">
+        <div className="sheet-text" ref={setHost} />
+        {view &&
+          createPortal(
+            <DocumentTitleHeader
+              relPath={relPath}
+              fileName={name}
+              isSecondary={isSecondary}
+              readOnly={isStandalone}
+              onRename={async (fileName) =>
+                (await useWorkspaceStore.getState().renameEntry(document.relPath(), fileName)) !== null
+              }
+              onFocusEditorBody={() => view.focus()}
+              onNotify={notify}
+            />,
+            head,
+          )}
+      </div>
+      {plugins.map((plugin) => plugin.overlaySlot)}
+    </section>
+  );
+}
+
+function createHead(): HTMLElement {
+  const head = document.createElement('div');
+  head.className = 'sheet-head';
+  return head;
+}
+
+/** True for chapters, in a book of its own and in one of a vault, whose paths begin with the book's folder. */
+export const isManuscriptRelPath = (relPath: string): boolean => relPath.split('/', 2).includes(MANUSCRIPT_DIR_NAME);
+
+const TOAST_MS = 2600;
+
+/** Speaks through the window around the pane; a window of its own without a place for it lets the pane show it. */
+function useNotifier(standalone: StandaloneBuffer | undefined): [string | null, EditorNotifier] {
+  const [toast, setToast] = useState<string | null>(null);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  if (!standalone) return [null, useWorkspaceStore.getState().flashStatus];
+  const show = (message: string) => {
+    clearTimeout(timer.current);
+    setToast(message);
+    timer.current = setTimeout(() => setToast(null), TOAST_MS);
+  };
+  return [toast, standalone.onNotify ?? show];
 }

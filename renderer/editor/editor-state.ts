@@ -2,8 +2,9 @@ import { defaultKeymap, deleteLine, history, historyKeymap, indentWithTab } from
 import { markdown, markdownLanguage } from '@codemirror/lang-markdown';
 import { bracketMatching } from '@codemirror/language';
 import { highlightSelectionMatches, searchKeymap } from '@codemirror/search';
-import { Compartment, EditorSelection, EditorState, type Extension, type Text } from '@codemirror/state';
-import { drawSelection, EditorView, highlightSpecialChars, keymap } from '@codemirror/view';
+import { Compartment, EditorSelection, EditorState, type Extension, Text } from '@codemirror/state';
+import { drawSelection, EditorView, highlightSpecialChars, keymap, type ViewUpdate } from '@codemirror/view';
+import { createNovelEditorTheme } from './editor-theme';
 import { colorMarkExtension } from './extensions/color-marks';
 import { firstLineIndentExtension } from './extensions/first-line-indent';
 import { headingFoldExtension } from './extensions/heading-folds';
@@ -11,6 +12,7 @@ import { livePreviewExtension } from './extensions/live-preview';
 import { typewriterExtension } from './extensions/typewriter';
 import { writerKeymapExtension } from './extensions/writer-keymap';
 import { externalSyncAnnotation } from './external-sync';
+import { KIT_PHRASES } from './kit-phrases';
 
 export { externalSyncAnnotation };
 
@@ -39,14 +41,14 @@ export interface EditorStateParams extends EditorSwitches {
   initialSelection?: { anchor: number; head: number };
   compartments: EditorCompartments;
   /** The writer changed the text. */
-  onDocChanged(doc: Text): void;
+  onDocChanged(update: ViewUpdate): void;
   onSelectionChanged?(anchor: number, head: number): void;
 }
 
 export function createNovelEditorState(params: EditorStateParams): EditorState {
   const { initialContent, initialSelection, compartments } = params;
   const content = switchedContent(params);
-  const doc = EditorState.create({ doc: initialContent }).doc;
+  const doc = Text.of(initialContent.split(/\r\n?|\n/));
   const clamp = (offset: number) => Math.max(0, Math.min(doc.length, offset));
   return EditorState.create({
     doc,
@@ -62,6 +64,8 @@ export function createNovelEditorState(params: EditorStateParams): EditorState {
       highlightSelectionMatches(),
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),
+      EditorState.phrases.of(KIT_PHRASES),
+      createNovelEditorTheme(),
       compartments.live.of(content.live),
       headingFoldExtension(),
       compartments.indent.of(content.indent),
@@ -70,7 +74,7 @@ export function createNovelEditorState(params: EditorStateParams): EditorState {
       compartments.scrollMargins.of([]),
       EditorView.updateListener.of((update) => {
         const isOwn = !update.transactions.some((transaction) => transaction.annotation(externalSyncAnnotation));
-        if (update.docChanged && isOwn) params.onDocChanged(update.state.doc);
+        if (update.docChanged && isOwn) params.onDocChanged(update);
         if (update.docChanged || update.selectionSet) {
           const { anchor, head } = update.state.selection.main;
           params.onSelectionChanged?.(anchor, head);

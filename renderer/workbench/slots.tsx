@@ -5,6 +5,7 @@
  */
 import { type FC, lazy, type ReactNode, type Ref, Suspense } from 'react';
 import type { WorkspaceBook, WorkspaceSnapshot } from '#shared/records/workspace';
+import type { NovelEditorPaneProps } from '../editor/editor-pane';
 import { FaultBarrier } from './fault-barrier';
 
 /** `waiting` stands in the place until the component is loaded. */
@@ -60,7 +61,9 @@ export const DockWorkspace: FC = load(
 );
 
 /** The editor in a document's tab. */
-export const NovelEditorPane: FC<{ relPath: string }> = empty;
+export const NovelEditorPane: FC<NovelEditorPaneProps> = load(() =>
+  import('../editor/editor-pane').then((file) => file.NovelEditorPane),
+);
 
 /** The relation graph, a tab of its own. */
 export const EntityGraphPane: FC = empty;

@@ -1,10 +1,10 @@
 import type { WorkspaceBook } from '#shared/records/workspace';
 import { answered } from '../bridge';
-import { bumpBufferGen, sameBuffer, untilNewEpoch } from './belonging';
+import { bumpBufferGen, sameBuffer, sameWorkspace, untilNewEpoch } from './belonging';
 import type { GetState, SetState } from './slice';
 import { holdEdit } from './transition-queue';
 import { pickInitialBookId } from './tree';
-import type { BufferActions, OpenFileBuffer } from './types';
+import type { BufferActions, OpenFileBuffer, TextOnDemand } from './types';
 
 const savedListeners = new Set<(book: WorkspaceBook) => void>();
 
@@ -24,6 +24,17 @@ export async function saveUntilClean(get: GetState, relPath: string): Promise<bo
     if (!get().openFiles[relPath]?.dirty) return true;
   }
   return false;
+}
+
+/** Neither the old text is read here nor the new one, unless only their characters can tell whether it is saved. */
+function withText(buffer: OpenFileBuffer, text: TextOnDemand): OpenFileBuffer {
+  const { savedContent } = buffer;
+  const dirty = text.length !== savedContent.length || String(text) !== savedContent;
+  return Object.defineProperties({} as OpenFileBuffer, {
+    ...Object.getOwnPropertyDescriptors(buffer),
+    content: { get: () => String(text), enumerable: true, configurable: true },
+    dirty: { value: dirty, enumerable: true, configurable: true, writable: true },
+  });
 }
 
 export function createBufferActions(set: SetState, get: GetState): BufferActions {
@@ -46,7 +57,8 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
       return false;
     }
     const { content, contentHash, name, extension } = answer.data;
-    const buffer = { relPath, name, extension, content, savedContent: content, contentHash };
+    const identity = Symbol(relPath);
+    const buffer = { identity, relPath, name, extension, content, savedContent: content, contentHash };
     set(({ openFiles }) => ({
       openFiles: { ...openFiles, [relPath]: { ...buffer, dirty: false, loading: false, saving: false } },
     }));
@@ -104,7 +116,8 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
         bumpBufferGen(relPath);
         const name = relPath.slice(relPath.lastIndexOf('/') + 1);
         const extension = name.includes('.') ? name.slice(name.lastIndexOf('.')).toLowerCase() : '';
-        const empty = { relPath, name, extension, content: '', savedContent: '', dirty: false, saving: false };
+        const text = { content: '', savedContent: '', dirty: false, saving: false };
+        const empty = { identity: Symbol(relPath), relPath, name, extension, ...text };
         const buffer = known ?? (activate ? empty : { ...empty, backgroundOnly: true });
         set(({ openFiles }) => ({
           openFiles: { ...openFiles, [relPath]: { ...buffer, loading: true, error: undefined } },
@@ -118,13 +131,24 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
       return known.loading ? (reads.get(relPath) ?? true) : true;
     },
 
-    updateFileContent(relPath, content) {
-      if (holdEdit(relPath, content)) return;
-      const buffer = get().openFiles[relPath];
-      if (buffer && buffer.content !== content) change(relPath, { content, dirty: content !== buffer.savedContent });
+    updateFileContent(relPath, text) {
+      if (holdEdit(relPath, text)) return;
+      const { openFiles } = get();
+      const buffer = openFiles[relPath];
+      if (buffer) set({ openFiles: { ...openFiles, [relPath]: withText(buffer, text) } });
     },
 
     saveFile: (relPath) => saves.get(relPath) ?? joined(saves, relPath, () => write(relPath)),
+
+    async saveSideDocument(relPath) {
+      if (!relPath || get().settings?.autoSaveEnabled === false) return;
+      const isHere = sameWorkspace(get);
+      for (let pass = 0; pass < 2 && isHere(); pass++) {
+        const buffer = get().openFiles[relPath];
+        if (!buffer || buffer.loading || buffer.error || !(buffer.dirty || buffer.saving)) return;
+        if (!(await get().saveFile(relPath))) return;
+      }
+    },
 
     async syncExternalFileChange(relPath) {
       const current = sameBuffer(get, relPath);

@@ -10,12 +10,21 @@ import type {
 } from '#shared/records/workspace';
 import type { ThemeMode } from '#shared/themes';
 
+/**
+ * A text that is put together when somebody reads it, so that nobody joins half a million characters
+ * for each typed one. A string is such a text too.
+ */
+export type TextOnDemand = Pick<string, 'length' | 'toString'>;
+
 /** A document open in this window. Every pane that shows it edits this one buffer. */
 export interface OpenFileBuffer {
+  /** Stays with the document while it is open, also under another name; a text read anew comes with a new one. */
+  identity: symbol;
   relPath: string;
   name: string;
   /** Lower-case with its dot; empty for a name without one. */
   extension: string;
+  /** Reading it in a long document takes a moment after each edit: don't, where `dirty` tells enough. */
   content: string;
   /** The text last read from or written to the disk. */
   savedContent: string;
@@ -185,8 +194,10 @@ export interface WorkspaceActions {
 export interface BufferActions {
   /** True when the document is loaded, also when it already was. */
   openFile(relPath: string, forceReload?: boolean, options?: { activate?: boolean }): Promise<boolean>;
-  updateFileContent(relPath: string, content: string): void;
+  updateFileContent(relPath: string, text: TextOnDemand): void;
   saveFile(relPath: string): Promise<boolean>;
+  /** For a side pane that is being left: saves unless the writer saves by hand, and once more what was typed meanwhile. */
+  saveSideDocument(relPath: string | null): Promise<void>;
   syncExternalFileChange(relPath: string): Promise<void>;
   /** A version of the document was restored on the disk; the buffer takes its text. */
   syncRestoredFileContent(relPath: string, content: string, contentHash?: string): void;

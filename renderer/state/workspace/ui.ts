@@ -18,21 +18,10 @@ export function createWorkspaceUiActions(set: SetState, get: GetState): Workspac
     if (!get().openFiles[relPath]) await get().openFile(relPath, false, { activate: false });
   }
 
-  /** Saves a side pane's document when the pane is left, and once more what was typed meanwhile. */
-  async function flushSecondaryDirtyBuffer(relPath: string | null): Promise<void> {
-    if (!relPath || get().settings?.autoSaveEnabled === false) return;
-    const isHere = sameWorkspace(get);
-    for (let pass = 0; pass < 2 && isHere(); pass++) {
-      const buffer = get().openFiles[relPath];
-      if (!buffer || buffer.loading || buffer.error || !(buffer.dirty || buffer.saving)) return;
-      if (!(await get().saveFile(relPath))) return;
-    }
-  }
-
   function setRightRailTab(tab: RightRailTab): void {
     const { rightRailTab, compareRelPath, dockedDocRelPath } = get();
-    if (rightRailTab === 'compare' && tab !== 'compare') void flushSecondaryDirtyBuffer(compareRelPath);
-    if (rightRailTab === 'docked-doc' && tab !== 'docked-doc') void flushSecondaryDirtyBuffer(dockedDocRelPath);
+    if (rightRailTab === 'compare' && tab !== 'compare') void get().saveSideDocument(compareRelPath);
+    if (rightRailTab === 'docked-doc' && tab !== 'docked-doc') void get().saveSideDocument(dockedDocRelPath);
     set({ rightRailTab: tab, rightSidebarOpen: true });
   }
 
@@ -45,7 +34,7 @@ export function createWorkspaceUiActions(set: SetState, get: GetState): Workspac
       set({ entityModalRelPath: relPath });
     },
     closeEntityDocModal() {
-      void flushSecondaryDirtyBuffer(get().entityModalRelPath);
+      void get().saveSideDocument(get().entityModalRelPath);
       set({ entityModalRelPath: null });
     },
     async dockEntityDocToSidebar(relPath) {
@@ -53,12 +42,12 @@ export function createWorkspaceUiActions(set: SetState, get: GetState): Workspac
       set({ entityModalRelPath: null, dockedDocRelPath: relPath, rightRailTab: 'docked-doc', rightSidebarOpen: true });
     },
     closeDockedDoc() {
-      void flushSecondaryDirtyBuffer(get().dockedDocRelPath);
+      void get().saveSideDocument(get().dockedDocRelPath);
       set({ dockedDocRelPath: null, rightRailTab: 'assistant' });
     },
     async setCompareRelPath(relPath) {
       const previous = get().compareRelPath;
-      if (previous !== relPath) void flushSecondaryDirtyBuffer(previous);
+      if (previous !== relPath) void get().saveSideDocument(previous);
       if (relPath) await ensureBufferLoaded(relPath);
       set({ compareRelPath: relPath });
     },

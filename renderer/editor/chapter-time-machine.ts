@@ -1,0 +1,55 @@
+import { useCallback, useEffect } from 'react';
+import type { SnapshotTrigger } from '#shared/records/time-machine';
+import type { WorkspaceBook } from '#shared/records/workspace';
+import { answered } from '../state/bridge';
+import type { PaneDocument } from './pane-document';
+
+const INTERVAL_MS = 5 * 60_000;
+
+interface ChapterTimeMachineOptions {
+  /** The document is a chapter and can be read. */
+  enabled: boolean;
+  document: PaneDocument;
+  /** The one that the document belongs to. */
+  book: WorkspaceBook | null;
+}
+
+/**
+ * Keeps versions of a chapter: now and then, when the writer turns away from unsaved text, and with each save.
+ * The back end leaves out what it has already. `handleRestored` shows a version that was put back on the disk.
+ */
+export function useChapterTimeMachine({ enabled, document, book }: ChapterTimeMachineOptions) {
+  const bookId = book?.id;
+  const bookRoot = book?.bookRoot;
+
+  const recordSnapshot = useCallback(
+    (trigger: SnapshotTrigger) => {
+      const buffer = document.buffer();
+      if (!enabled || !bookId || !bookRoot || !buffer || !globalThis.novelApi) return;
+      const { relPath, content } = buffer;
+      void answered(novelApi!.timeMachine.record({ bookId, bookRoot, relPath, content, trigger }));
+    },
+    [enabled, document, bookId, bookRoot],
+  );
+
+  useEffect(() => {
+    if (!enabled || !bookRoot) return;
+    const turnedAway = () => {
+      const buffer = document.buffer();
+      if (buffer?.dirty && !buffer.loading && !buffer.error) recordSnapshot('blur');
+    };
+    const timer = setInterval(() => recordSnapshot('auto_interval'), INTERVAL_MS);
+    window.addEventListener('blur', turnedAway);
+    return () => {
+      clearInterval(timer);
+      window.removeEventListener('blur', turnedAway);
+      turnedAway();
+    };
+  }, [enabled, document, bookRoot, recordSnapshot]);
+
+  const handleRestored = useCallback(
+    (content: string, contentHash?: string) => document.takeRestored(content, contentHash),
+    [document],
+  );
+  return { recordSnapshot, handleRestored };
+}

@@ -1,0 +1,113 @@
+import { useEffect, useEffectEvent } from 'react';
+import { answered } from '../state/bridge';
+import { samePathHere } from '../state/workspace-path';
+import { useWorkspaceStore } from '../state/workspace-store';
+import type { PaneDocument } from './pane-document';
+
+const DRAFT_PAUSE_MS = 1200;
+const DRAFT_LIMIT_MS = 5000;
+const AUTOSAVE_PAUSE_MS = 1500;
+
+interface DraftAndAutoSaveOptions {
+  document: PaneDocument;
+  relPath: string;
+  workspaceRoot?: string;
+  isSecondary: boolean;
+  /** The window of its own keeps its drafts itself. */
+  isStandalone: boolean;
+  autoSaveEnabled: boolean;
+  hasExpSession: boolean;
+  save(): Promise<boolean>;
+}
+
+/** Keeps what is typed: as a crash draft after each pause, on the disk a moment later, and when a side pane is left. */
+export function useEditorDraftAndAutoSave(options: DraftAndAutoSaveOptions): void {
+  const { document, relPath, workspaceRoot, isSecondary, isStandalone, autoSaveEnabled, hasExpSession } = options;
+  const save = useEffectEvent(options.save);
+
+  useEffect(() => {
+    if (isStandalone || isSecondary || !workspaceRoot) return;
+    return keepDrafts(document, workspaceRoot);
+  }, [document, workspaceRoot, isStandalone, isSecondary]);
+
+  useEffect(() => {
+    if (!autoSaveEnabled || hasExpSession) return;
+    return autosave(document, () => save());
+  }, [document, autoSaveEnabled, hasExpSession]);
+
+  useEffect(() => {
+    if (!isSecondary || isStandalone) return;
+    return () => {
+      const { snapshot, saveSideDocument } = useWorkspaceStore.getState();
+      if (!workspaceRoot || samePathHere(workspaceRoot, snapshot?.workspaceRoot)) void saveSideDocument(relPath);
+    };
+  }, [relPath, workspaceRoot, isSecondary, isStandalone]);
+}
+
+/** Copies unsaved text to the back end after a pause, and while somebody types without one every few seconds. */
+export function keepDrafts(document: PaneDocument, workspaceRoot: string): () => void {
+  let waitingSince: number | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function write(): void {
+    waitingSince = undefined;
+    const buffer = unsavedBuffer(document);
+    if (!buffer || !globalThis.novelApi) return;
+    const { relPath, contentHash: baseContentHash, content } = buffer;
+    void answered(novelApi!.drafts.save({ workspaceRoot, relPath, baseContentHash, content }));
+  }
+
+  function schedule(): void {
+    clearTimeout(timer);
+    if (!unsavedBuffer(document)) {
+      waitingSince = undefined;
+      return;
+    }
+    waitingSince ??= Date.now();
+    timer = setTimeout(write, Math.max(0, Math.min(DRAFT_PAUSE_MS, waitingSince + DRAFT_LIMIT_MS - Date.now())));
+  }
+
+  schedule();
+  const unsubscribe = document.subscribe(schedule);
+  return () => {
+    unsubscribe();
+    clearTimeout(timer);
+    if (waitingSince !== undefined) write();
+  };
+}
+
+/** Saves after a pause. A text that could not be saved is left to the writer until it changes. */
+export function autosave(document: PaneDocument, save: () => Promise<boolean>): () => void {
+  let failed: string | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isOver = false;
+
+  async function run(): Promise<void> {
+    const content = document.buffer()?.content;
+    if (await save()) return;
+    failed = content;
+    schedule();
+  }
+
+  function schedule(): void {
+    clearTimeout(timer);
+    if (isOver) return;
+    const buffer = unsavedBuffer(document);
+    if (failed !== undefined && buffer?.content !== failed) failed = undefined;
+    if (!buffer || buffer.saving || buffer.recoveredFromDraft || failed !== undefined) return;
+    timer = setTimeout(run, AUTOSAVE_PAUSE_MS);
+  }
+
+  schedule();
+  const unsubscribe = document.subscribe(schedule);
+  return () => {
+    isOver = true;
+    unsubscribe();
+    clearTimeout(timer);
+  };
+}
+
+function unsavedBuffer(document: PaneDocument) {
+  const buffer = document.buffer();
+  return buffer?.dirty && !buffer.loading && !buffer.error ? buffer : undefined;
+}

@@ -1,0 +1,89 @@
+import type { EditorView } from '@codemirror/view';
+import { type KeyboardEvent, useEffect, useEffectEvent, useId } from 'react';
+import type { ExpansionSyntaxOptions } from '#shared/records/expansion';
+import { cleanMarkdownForPureCopy } from '#shared/text/clean-text';
+import { countNovelNetWords } from '#shared/text/net-words';
+import { useAssistantDraftStore } from '../state/assistant-draft-store';
+import { registerActiveEditorHandlers } from '../state/editor-prefs';
+import { useWorkspaceStore } from '../state/workspace-store';
+import { copyTextToClipboard } from './clipboard';
+import type { EditorNotifier } from './feature-plugin';
+import type { PaneDocument } from './pane-document';
+
+interface EditorActionsOptions {
+  view: EditorView | null;
+  document: PaneDocument;
+  isStandalone: boolean;
+  /** The pane shows the workbench's current document. */
+  isActive: boolean;
+  expansion: ExpansionSyntaxOptions;
+  notify: EditorNotifier;
+  save(): Promise<boolean>;
+  /** With true the writer is asked about the expansion first. */
+  triggerAtCursor?(forceDialog: boolean): unknown;
+  jumpToNextExpansion?(): void;
+}
+
+/** What the pane's own keys do. While it shows the current document, the command palette reaches it too. */
+export function useEditorActions(options: EditorActionsOptions) {
+  const { view, document, isStandalone, isActive, notify, triggerAtCursor, jumpToNextExpansion } = options;
+
+  async function copyPureManuscript(): Promise<void> {
+    const text = cleanMarkdownForPureCopy(document.buffer()?.content, options.expansion);
+    if (!text) return notify('当前文档清洗后为空，未复制。');
+    const words = countNovelNetWords(text).toLocaleString('zh-CN');
+    const copied = await copyTextToClipboard(text);
+    notify(copied ? `已复制纯净正文（${words} 字）` : '写入剪贴板失败，请检查系统剪贴板权限。');
+  }
+
+  function sendToAssistant(): void {
+    if (!view) return;
+    const { doc, selection } = view.state;
+    const { from, to } = selection.main.empty ? doc.lineAt(selection.main.head) : selection.main;
+    const text = doc.sliceString(from, to);
+    if (!text.trim()) {
+      notify('请先选中正文内容或将光标置于非空行再按 Alt+L。');
+      return;
+    }
+    const startLine = doc.lineAt(from).number;
+    const endLine = doc.lineAt(Math.max(from, to - 1)).number;
+    useAssistantDraftStore.getState().addAttachment({ relPath: document.relPath(), startLine, endLine, text });
+    const { rightSidebarOpen, toggleRightSidebar } = useWorkspaceStore.getState();
+    if (!isStandalone && !rightSidebarOpen) toggleRightSidebar();
+    const lines = endLine > startLine ? `L${startLine}-L${endLine}` : `L${startLine}`;
+    notify(`已投递 ${lines} 选区到右侧助手`);
+  }
+
+  function handleContainerKeyDown(event: KeyboardEvent): void {
+    const mod = event.ctrlKey || event.metaKey;
+    const { shiftKey: shift, altKey: alt } = event;
+    const letter = letterOf(event);
+    const take = (action: () => unknown) => {
+      event.preventDefault();
+      if (alt) event.stopPropagation();
+      action();
+    };
+    if (mod && !shift && !alt && letter === 's') take(() => options.save());
+    else if (mod && shift && !alt && letter === 'c') take(copyPureManuscript);
+    else if (alt && !mod && letter === 'e' && triggerAtCursor) take(() => triggerAtCursor(shift));
+    else if (alt && !mod && !shift && letter === 'l') take(sendToAssistant);
+    else if (event.key === 'F2' && !mod && !alt && jumpToNextExpansion) take(jumpToNextExpansion);
+  }
+
+  const token = useId();
+  const handlers = {
+    copyPureManuscript: useEffectEvent(() => void copyPureManuscript()),
+    jumpToNextExpansion: useEffectEvent(() => jumpToNextExpansion?.()),
+  };
+  const register = useEffectEvent(() => registerActiveEditorHandlers(handlers, token));
+  useEffect(() => {
+    if (!isActive || isStandalone) return;
+    register();
+    return () => registerActiveEditorHandlers(null, token);
+  }, [isActive, isStandalone, token, document]);
+
+  return { copyPureManuscript, handleContainerKeyDown };
+}
+
+/** With Option, Apple keyboards write another character or none; then the key itself tells. */
+const letterOf = ({ key, code }: KeyboardEvent) => (/^[ -~]$/.test(key) ? key : code.replace(/^Key/, '')).toLowerCase();

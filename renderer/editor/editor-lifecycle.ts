@@ -1,0 +1,99 @@
+import { EditorView } from '@codemirror/view';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { useWorkspaceStore } from '../state/workspace-store';
+import { BufferSync } from './buffer-sync';
+import {
+  createEditorCompartments,
+  createNovelEditorState,
+  type EditorSwitches,
+  reconfigureNovelEditor,
+} from './editor-state';
+import type { EditorFeaturePlugin } from './feature-plugin';
+import { type PaneDocument, useBuffer } from './pane-document';
+import { attachViewStateTracking } from './view-state';
+
+interface EditorLifecycleOptions {
+  document: PaneDocument;
+  /** Where the view is to stand. */
+  host: HTMLElement | null;
+  /** Stands above the text and scrolls with it. */
+  head: HTMLElement;
+  /** A window of its own remembers no caret and no scroll position. */
+  isStandalone: boolean;
+  /** A new object whenever the extensions have to be collected again. */
+  switches: Omit<EditorSwitches, 'pluginExtensions'>;
+  plugins: EditorFeaturePlugin[];
+  onSelectionChanged?(anchor: number, head: number): void;
+}
+
+/**
+ * Shows a document in a view for as long as it is open and readable. A rename changes nothing in the view,
+ * so that neither the undo history nor a running composition breaks off.
+ */
+export function useNovelEditorLifecycle(options: EditorLifecycleOptions): EditorView | null {
+  const { document, host, switches } = options;
+  const [compartments] = useState(createEditorCompartments);
+  const [sync, setSync] = useState<BufferSync | null>(null);
+  const applied = useRef(switches);
+  const opened = useBuffer(document, (buffer) => (buffer && isReadable(buffer) ? buffer.identity : undefined));
+
+  const collected = () => ({
+    ...switches,
+    pluginExtensions: options.plugins.flatMap((plugin) => plugin.editorExtensions?.() ?? []),
+  });
+  const currentDocument = useEffectEvent(() => document);
+  const selected = useEffectEvent((anchor: number, head: number) => options.onSelectionChanged?.(anchor, head));
+
+  const show = useEffectEvent((parent: HTMLElement) => {
+    const { content, relPath } = document.buffer()!;
+    const viewState = options.isStandalone ? undefined : useWorkspaceStore.getState().viewStates[relPath];
+    const state = createNovelEditorState({
+      ...collected(),
+      initialContent: content,
+      initialSelection: viewState,
+      compartments,
+      onDocChanged: (update) => shown.edited(update),
+      onSelectionChanged: (anchor, head) => selected(anchor, head),
+    });
+    const view = new EditorView({ state, parent });
+    view.scrollDOM.prepend(options.head);
+    const shown = new BufferSync(view, content, (text) => currentDocument().edit(text));
+    const stopTracking = attachViewStateTracking(
+      view,
+      viewState,
+      options.isStandalone ? null : () => currentDocument().relPath(),
+    );
+    applied.current = switches;
+    setSync(shown);
+    return () => {
+      stopTracking();
+      view.destroy();
+      setSync(null);
+    };
+  });
+
+  useLayoutEffect(() => {
+    if (host && opened) return show(host);
+  }, [host, opened]);
+
+  useLayoutEffect(() => {
+    if (!sync) return;
+    const follow = () => {
+      const buffer = document.buffer();
+      if (buffer && isReadable(buffer)) sync.follow(buffer);
+    };
+    follow();
+    return document.subscribe(follow);
+  }, [document, sync]);
+
+  const reconfigure = useEffectEvent((view: EditorView) => reconfigureNovelEditor(view, compartments, collected()));
+  useEffect(() => {
+    if (!sync || applied.current === switches) return;
+    applied.current = switches;
+    reconfigure(sync.view);
+  }, [sync, switches]);
+
+  return sync?.view ?? null;
+}
+
+const isReadable = (buffer: { loading: boolean; error?: string }) => !buffer.loading && !buffer.error;

@@ -1,0 +1,78 @@
+import { HighlightStyle, syntaxHighlighting } from '@codemirror/language';
+import type { Extension } from '@codemirror/state';
+import { EditorView } from '@codemirror/view';
+import { tags } from '@lezer/highlight';
+
+/**
+ * The look of the text column without any preview. Everything that the writer or a theme can change
+ * is a variable on the page's root element, so that a change costs no new editor.
+ */
+export function createNovelEditorTheme(): Extension {
+  return [column, syntaxHighlighting(markup)];
+}
+
+const SELECTION = '.cm-scroller > .cm-selectionLayer .cm-selectionBackground';
+
+const column = EditorView.theme({
+  '&': {
+    height: '100%',
+    backgroundColor: 'transparent',
+    color: 'var(--text-primary)',
+    fontSize: 'var(--editor-font-size)',
+  },
+  '&.cm-focused': { outline: 'none' },
+  // The title stands above the text and leaves with it.
+  '.cm-scroller': {
+    flexDirection: 'column',
+    overflow: 'auto',
+    scrollbarWidth: 'thin',
+    scrollbarColor: 'var(--border-default) transparent',
+    fontFamily: 'var(--font-editor)',
+    lineHeight: 'var(--editor-line-height)',
+    letterSpacing: 'var(--editor-letter-spacing)',
+    userSelect: 'text',
+  },
+  '.cm-content': {
+    flex: '1 0 auto',
+    minHeight: '0',
+    width: 'var(--editor-page-width, min(88%, 900px))',
+    maxWidth: '100%',
+    margin: '0 auto',
+    padding: '14px var(--editor-page-pad-x, clamp(24px, 4.5vw, 56px)) 160px',
+    textAlign: 'justify',
+    cursor: 'text',
+  },
+  '.cm-line': {
+    padding: '0 2px var(--editor-paragraph-gap, 0px)',
+    fontWeight: 'var(--editor-font-weight, 400)',
+    overflowWrap: 'anywhere',
+  },
+  '.cm-cursor': { borderLeft: '2px solid var(--accent-primary)', marginLeft: '-1px' },
+  [`& > ${SELECTION}, &.cm-focused > ${SELECTION}`]: { background: 'var(--selection-bg)' },
+  '&.cm-focused .cm-matchingBracket': { backgroundColor: 'var(--accent-soft)', color: 'var(--accent-text)' },
+  '.cm-tooltip': {
+    backgroundColor: 'var(--bg-surface)',
+    color: 'var(--text-primary)',
+    border: '1px solid var(--border-default)',
+    borderRadius: 'var(--radius-md)',
+    boxShadow: 'var(--shadow-lg)',
+    fontFamily: 'var(--font-sans)',
+    overflow: 'hidden',
+  },
+  '.cm-tooltip.cm-tooltip-autocomplete > ul > li[aria-selected]': {
+    backgroundColor: 'var(--bg-active)',
+    color: 'var(--accent-text)',
+  },
+});
+
+const markup = HighlightStyle.define([
+  { tag: [tags.heading1, tags.heading2], fontWeight: '700', color: 'var(--text-primary)' },
+  { tag: tags.heading3, fontWeight: '600', color: 'var(--text-primary)' },
+  { tag: tags.strong, fontWeight: '700' },
+  { tag: tags.emphasis, fontStyle: 'italic' },
+  { tag: tags.strikethrough, textDecoration: 'line-through', color: 'var(--text-muted)' },
+  { tag: tags.monospace, fontFamily: 'var(--font-mono)', fontSize: '0.9em' },
+  { tag: tags.quote, color: 'var(--text-secondary)' },
+  { tag: tags.link, color: 'var(--accent-text)' },
+  { tag: [tags.meta, tags.processingInstruction], color: 'var(--text-muted)' },
+]);

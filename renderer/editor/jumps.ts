@@ -1,0 +1,48 @@
+import type { Text } from '@codemirror/state';
+import { EditorView } from '@codemirror/view';
+import { useEffect } from 'react';
+import type { TextRange } from '#shared/text/cut';
+import { useWorkspaceStore } from '../state/workspace-store';
+
+const SHORT_SNIPPET = { most: 32, least: 4 };
+
+/** Takes the writer to the place that was asked for when the document was opened, once its view is there. */
+export function usePendingEditorJump(view: EditorView | null, relPath: string): void {
+  const jump = useWorkspaceStore((state) => state.pendingEditorJump);
+  useEffect(() => {
+    if (!view || jump?.relPath !== relPath) return;
+    const { doc } = view.state;
+    const place = (jump.snippet && findSnippet(doc.toString(), jump.snippet)) || lineRange(doc, jump.line);
+    if (place) revealRange(view, place);
+    useWorkspaceStore.getState().clearPendingEditorJump();
+  }, [view, jump, relPath]);
+}
+
+export function jumpToLine(view: EditorView | null, line: number): void {
+  const place = view && lineRange(view.state.doc, Math.max(1, line));
+  if (place) revealRange(view, place);
+}
+
+function revealRange(view: EditorView, { from, to }: TextRange): void {
+  view.dispatch({
+    selection: { anchor: from, head: to },
+    effects: EditorView.scrollIntoView(from, { y: 'center' }),
+  });
+  view.focus();
+}
+
+/** A passage by its words, or by its first ones when the rest was changed since. */
+export function findSnippet(text: string, snippet: string): TextRange | null {
+  const whole = snippet.trim();
+  const start = whole.slice(0, SHORT_SNIPPET.most).trim();
+  for (const words of start.length >= SHORT_SNIPPET.least ? [whole, start] : [whole]) {
+    const from = words ? text.indexOf(words) : -1;
+    if (from >= 0) return { from, to: from + words.length };
+  }
+  return null;
+}
+
+/** Beyond the end the last line is meant; before the first one, none. */
+export function lineRange(doc: Text, line: number | undefined): TextRange | null {
+  return line !== undefined && line >= 1 ? doc.line(Math.min(Math.floor(line), doc.lines)) : null;
+}

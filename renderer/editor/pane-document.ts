@@ -1,0 +1,130 @@
+import { useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { type OpenFileBuffer, type TextOnDemand, useWorkspaceStore } from '../state/workspace-store';
+import type { EditorNotifier } from './feature-plugin';
+
+/** A document that its window keeps itself instead of the workspace store. */
+export interface StandaloneBuffer {
+  relPath: string;
+  name: string;
+  content: string;
+  savedContent: string;
+  lastSavedAt?: string;
+  dirty: boolean;
+  recoveredFromDraft: boolean;
+  loading: boolean;
+  saving: boolean;
+  error?: string;
+  onChange(text: string): void;
+  /** Only an explicit false is a failure. */
+  onSave(): Promise<boolean | void>;
+  onRestored?(content: string, contentHash?: string): void;
+  onNotify?: EditorNotifier;
+}
+
+export type PaneBuffer = Omit<OpenFileBuffer, 'extension' | 'savedContent' | 'backgroundOnly'>;
+
+/** The one document of a pane, whoever keeps it. */
+export interface PaneDocument {
+  /** Its path now. */
+  relPath(): string;
+  buffer(): PaneBuffer | undefined;
+  /** Calls the listener on each change, typed characters included, and answers how to stop that. */
+  subscribe(listener: () => void): () => void;
+  edit(text: TextOnDemand): void;
+  /** True when all that was typed before the call is on the disk. */
+  save(): Promise<boolean>;
+  /** A kept version was put back on the disk. */
+  takeRestored(content: string, contentHash?: string): void;
+}
+
+export function usePaneDocument(relPath: string, standalone?: StandaloneBuffer): PaneDocument {
+  const [own] = useState(() => new StandaloneDocument());
+  const stored = useMemo(() => storedDocument(relPath), [relPath]);
+  useLayoutEffect(() => standalone && own.follow(standalone));
+  return standalone ? own : stored;
+}
+
+/** Draws the component again when what it selects has changed. Select no text: that changes with each key. */
+export const useBuffer = <T extends string | number | boolean | symbol | undefined>(
+  document: PaneDocument,
+  select: (buffer: PaneBuffer | undefined) => T,
+): T => useSyncExternalStore(document.subscribe, () => select(document.buffer()));
+
+function storedDocument(relPath: string): PaneDocument {
+  const store = useWorkspaceStore.getState;
+  let identity: symbol | undefined;
+
+  function buffer(): OpenFileBuffer | undefined {
+    const { openFiles } = store();
+    // After a rename the pane hears of its new path a moment later than the store.
+    const found = openFiles[relPath] ?? Object.values(openFiles).find((moved) => moved.identity === identity);
+    identity = found?.identity;
+    return found;
+  }
+
+  const currentPath = () => buffer()?.relPath ?? relPath;
+
+  return {
+    relPath: currentPath,
+    buffer,
+    subscribe(listener) {
+      let known = buffer();
+      return useWorkspaceStore.subscribe(() => {
+        if (buffer() === known) return;
+        known = buffer();
+        listener();
+      });
+    },
+    edit: (text) => store().updateFileContent(currentPath(), text),
+    async save() {
+      const joinsOlder = buffer()?.saving;
+      const saved = await store().saveFile(currentPath());
+      return saved && joinsOlder && buffer()?.dirty ? store().saveFile(currentPath()) : saved;
+    },
+    takeRestored: (content, contentHash) => store().syncRestoredFileContent(currentPath(), content, contentHash),
+  };
+}
+
+class StandaloneDocument implements PaneDocument {
+  readonly #identity = Symbol('standalone');
+  readonly #listeners = new Set<() => void>();
+  #host?: StandaloneBuffer;
+  #buffer?: PaneBuffer;
+  /** Typed texts that the state of the window around has not shown yet; until then it may show older ones. */
+  #onTheirWay: string[] = [];
+
+  relPath = () => this.#buffer!.relPath;
+  buffer = () => this.#buffer;
+
+  subscribe = (listener: () => void) => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  /** To be given what the window around holds, each time it may have changed. */
+  follow(host: StandaloneBuffer): void {
+    if (host === this.#host) return;
+    const arrived = this.#onTheirWay.indexOf(host.content);
+    const isFromElsewhere = arrived < 0 && host.content !== this.#host?.content;
+    this.#onTheirWay = isFromElsewhere ? [] : this.#onTheirWay.slice(arrived + 1);
+    this.#host = host;
+    this.#buffer = { ...host, identity: this.#identity, content: this.#onTheirWay.at(-1) ?? host.content };
+    for (const listener of this.#listeners) listener();
+  }
+
+  edit(text: TextOnDemand): void {
+    const content = String(text);
+    this.#onTheirWay.push(content);
+    this.#buffer = { ...this.#buffer!, content };
+    this.#host!.onChange(content);
+  }
+
+  async save(): Promise<boolean> {
+    return (await this.#host!.onSave()) !== false;
+  }
+
+  takeRestored(content: string, contentHash?: string): void {
+    if (this.#host!.onRestored) this.#host!.onRestored(content, contentHash);
+    else this.#host!.onChange(content);
+  }
+}

@@ -1,0 +1,74 @@
+import type { EditorView } from '@codemirror/view';
+import type { WorkspaceBook } from '#shared/records/workspace';
+import { cutText } from '#shared/text/cut';
+import { useCardStore } from '../state/card-store';
+import { toBookRelPath, toWorkspaceRelPath } from '../state/workspace-path';
+import { flattenWorkspaceFiles, useWorkspaceStore } from '../state/workspace-store';
+import type { EditorNotifier } from './feature-plugin';
+
+interface QuickActionsOptions {
+  view: EditorView | null;
+  relPath: string;
+  /** The one that the document belongs to. */
+  book: WorkspaceBook | null;
+  notify: EditorNotifier;
+}
+
+type EntityKind = 'character' | 'setting';
+
+/** What a selected passage can become; each gets its text without the tags of coloured words. */
+export function useEditorQuickActions({ view, relPath, book, notify }: QuickActionsOptions) {
+  const store = useWorkspaceStore.getState;
+
+  function handleSearchSelection(text: string): void {
+    const query = cutText(onOneLine(text), 80);
+    if (!query) return;
+    store().setSearchQuery(query);
+    store().setSidebarTab('search');
+    void store().runSearch(query);
+  }
+
+  async function handleCreateCardFromSelection(text: string, fromOffset: number): Promise<void> {
+    if (!book) return notify('请先打开一部作品后再创建卡片');
+    const flat = onOneLine(text);
+    const title = flat.length > 18 ? `${cutText(flat, 18)}…` : flat || '选段摘录';
+    const content = text.trim();
+    const doc = view?.state.doc;
+    const createdAtLine = doc?.lineAt(Math.max(0, Math.min(doc.length, fromOffset))).number;
+    const excerpt = {
+      relPath: toBookRelPath(book, store().snapshot?.mode, relPath),
+      anchorSnippet: cutText(content, 64),
+    };
+    const origin = { kind: 'doc-excerpt' as const, ...excerpt, createdAtLine };
+    const answer = await useCardStore.getState().upsertCardForBook(book.id, book.bookRoot, { title, content, origin });
+    notify(answer.ok ? `已创建卡片「${answer.card.title}」` : `创建卡片失败：${answer.error}`);
+  }
+
+  async function handleQuickCreateEntity(kind: EntityKind, text: string): Promise<void> {
+    const name = entityDocName(text);
+    if (!name) return notify('所选文本无法作为有效文档名称');
+    const { folder, template } = ENTITY_DOCS[kind];
+    const { snapshot, createFile, openEntityDocModal } = store();
+    const target = toWorkspaceRelPath(book, snapshot?.mode, `${folder}/${name}.md`);
+    const exists = flattenWorkspaceFiles(snapshot?.tree ?? []).some((file) => file.relPath === target);
+    if (!exists && !(await createFile(target, `# ${name}\n\n${template}`))) return;
+    await openEntityDocModal(target);
+    notify(`${exists ? '已打开' : '已新建'}${folder}「${name}」`);
+  }
+
+  return { handleSearchSelection, handleCreateCardFromSelection, handleQuickCreateEntity };
+}
+
+const ENTITY_DOCS: Record<EntityKind, { folder: string; template: string }> = {
+  character: { folder: '人物', template: '## 基础信息\n- 身份：\n- 性格：\n- 目标：\n\n## 人物弧光\n\n' },
+  setting: { folder: '设定', template: '## 核心设定\n\n## 规则与限制\n\n' },
+};
+
+/** A selected passage as the name of a document; empty when nothing of it can stand there. */
+export function entityDocName(text: string): string {
+  const characters = [...text.replace(/[\r\n]+/g, ' ')];
+  const allowed = characters.filter((character) => character >= ' ' && !'<>:"/\\|?*'.includes(character)).join('');
+  return cutText(allowed.replace(/^[.\s]+/, '').trim(), 24).trim();
+}
+
+const onOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();

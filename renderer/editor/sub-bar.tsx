@@ -1,0 +1,273 @@
+import './sub-bar.css';
+import type { ReactNode } from 'react';
+import { AlignCenterVertical } from '#icon/AlignCenterVertical';
+import { ClockCounterClockwise } from '#icon/ClockCounterClockwise';
+import { Copy } from '#icon/Copy';
+import { FileText } from '#icon/FileText';
+import { Highlighter } from '#icon/Highlighter';
+import { LinkSimple } from '#icon/LinkSimple';
+import { MagicWand } from '#icon/MagicWand';
+import { ShieldCheck } from '#icon/ShieldCheck';
+import { TextIndent } from '#icon/TextIndent';
+import { stripDocExtension } from '#shared/document-file';
+import { formatShortcut } from '../controls/shortcut';
+import { useAssistantStore } from '../state/assistant-store';
+import { samePathHere } from '../state/workspace-path';
+import { useWorkspaceStore } from '../state/workspace-store';
+
+/** A button whose callback is absent is left out: what it opens is not there. */
+interface EditorSubbarProps {
+  relPath: string;
+  bookRoot?: string;
+  isManuscript: boolean;
+  isSecondary?: boolean;
+  localToast: string | null;
+  firstLineIndent: boolean;
+  entityHighlightEnabled: boolean;
+  typewriterMode: boolean;
+  outgoingCount?: number;
+  backlinksCount: number;
+  backlinksOpen: boolean;
+  timeMachineOpen: boolean;
+  netWords: number;
+  dirty: boolean;
+  saving: boolean;
+  lastSavedAt?: string;
+  onToggleFirstLineIndent(): void;
+  onToggleEntityHighlight(): void;
+  onToggleTypewriterMode(): void;
+  onTriggerExpansion?(): void;
+  onCopyPureManuscript(): void;
+  onToggleBacklinks?(): void;
+  onToggleTimeMachine?(): void;
+  onSave(): void;
+}
+
+/** Where the document lies, how it is shown, how long it is and whether it is saved. */
+export function EditorSubbar(props: EditorSubbarProps) {
+  return props.isSecondary ? <CompactBar {...props} /> : <FullBar {...props} />;
+}
+
+function CompactBar({ relPath, localToast, netWords, dirty, saving, onCopyPureManuscript, onSave }: EditorSubbarProps) {
+  return (
+    <div className="subbar is-compact">
+      <Breadcrumb relPath={relPath} />
+      {localToast && <span role="status">{localToast}</span>}
+      <div className="subbar-end">
+        <span className="count">{netWords.toLocaleString('zh-CN')} 字</span>
+        <button
+          type="button"
+          className="tool"
+          title={`复制纯净正文 (${formatShortcut('Mod+Shift+C')})`}
+          aria-label="复制纯净正文"
+          onClick={onCopyPureManuscript}
+        >
+          <Copy className="icon" />
+        </button>
+        {dirty || saving ? (
+          <button
+            type="button"
+            className="tool"
+            title={`保存当前文档 (${formatShortcut('Mod+S')})`}
+            disabled={saving}
+            aria-busy={saving}
+            onClick={onSave}
+          >
+            {saving ? '保存中' : '保存'}
+          </button>
+        ) : (
+          <span className="saved" title="已保存至磁盘">
+            <i className="dot" />
+          </span>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function FullBar(props: EditorSubbarProps) {
+  const { outgoingCount = 0, backlinksCount, isManuscript, onTriggerExpansion, onToggleBacklinks } = props;
+  const links = `查看双链关联（出链 ${outgoingCount} · 入链 ${backlinksCount}）`;
+  return (
+    <div className="subbar">
+      <Breadcrumb relPath={props.relPath} />
+      {isManuscript && <ManuscriptPermission bookRoot={props.bookRoot} />}
+      {props.localToast && <span role="status">{props.localToast}</span>}
+      <div className="subbar-end">
+        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would draw its own frame. */}
+        <span role="group" aria-label="编辑器视图选项">
+          <Toggle
+            isOn={props.firstLineIndent}
+            title="切换视觉段首空两格（不插入空格污染原稿）"
+            onClick={props.onToggleFirstLineIndent}
+          >
+            <TextIndent className="icon" />
+          </Toggle>
+          <Toggle
+            isOn={props.entityHighlightEnabled}
+            title="切换免双链首现词条自动关联高亮"
+            onClick={props.onToggleEntityHighlight}
+          >
+            <Highlighter className="icon" />
+          </Toggle>
+          <Toggle isOn={props.typewriterMode} title="切换打字机居中滚动" onClick={props.onToggleTypewriterMode}>
+            <AlignCenterVertical className="icon" />
+          </Toggle>
+        </span>
+        {onTriggerExpansion && (
+          <>
+            <i className="line" />
+            <button
+              type="button"
+              className="tool"
+              title={`原位括号扩写 (${formatShortcut('Alt+E')} / ${formatShortcut('Alt+Shift+E')})`}
+              onClick={onTriggerExpansion}
+            >
+              <MagicWand className="icon" />
+              <span className="word">扩写</span>
+            </button>
+          </>
+        )}
+        <i className="line" />
+        <button
+          type="button"
+          className="tool"
+          title={`一键复制本章纯净正文 (${formatShortcut('Mod+Shift+C')})`}
+          aria-label="一键复制本章纯净正文"
+          onClick={props.onCopyPureManuscript}
+        >
+          <Copy className="icon" />
+        </button>
+        {onToggleBacklinks && (
+          <Toggle isOn={props.backlinksOpen} title={links} aria-label={links} onClick={onToggleBacklinks}>
+            <LinkSimple className="icon" />
+            {outgoingCount + backlinksCount}
+          </Toggle>
+        )}
+        {isManuscript && props.onToggleTimeMachine && (
+          <Toggle
+            isOn={props.timeMachineOpen}
+            title="历史快照（查看/回退过往版本，不等同于保存当前原稿）"
+            onClick={props.onToggleTimeMachine}
+          >
+            <ClockCounterClockwise className="icon" />
+            <span className="word">历史快照</span>
+          </Toggle>
+        )}
+        <i className="line" />
+        <span className="count">{props.netWords.toLocaleString('zh-CN')} 字</span>
+        <SaveState {...props} />
+      </div>
+    </div>
+  );
+}
+
+function SaveState({ dirty, saving, lastSavedAt, onSave }: EditorSubbarProps) {
+  const shortcut = formatShortcut('Mod+S');
+  if (!dirty && !saving) {
+    return (
+      <span className="saved" title={`当前原稿已同步至磁盘 (${shortcut})`}>
+        <i className="dot" />
+        <span className="word">{`已保存 ${formatSavedClock(lastSavedAt)}`.trim()}</span>
+      </span>
+    );
+  }
+  return (
+    <>
+      {!saving && (
+        <span className="saved is-unsaved" title="当前文档尚有未写入磁盘的修改">
+          ● 未保存
+        </span>
+      )}
+      <button
+        type="button"
+        className="tool"
+        title={`保存当前原稿 (${shortcut})`}
+        disabled={saving}
+        aria-busy={saving}
+        onClick={onSave}
+      >
+        {saving ? '保存中…' : '保存原稿'}
+      </button>
+    </>
+  );
+}
+
+interface ToggleProps {
+  isOn: boolean;
+  title: string;
+  'aria-label'?: string;
+  onClick(): void;
+  children: ReactNode;
+}
+
+const Toggle = ({ isOn, ...props }: ToggleProps) => (
+  <button type="button" className="tool" aria-pressed={isOn} {...props} />
+);
+
+function Breadcrumb({ relPath }: { relPath: string }) {
+  const places = formatBreadcrumbPath(relPath).split(SEPARATOR);
+  const name = places.pop();
+  return (
+    <span className="crumb" title={stripDocExtension(relPath)}>
+      <FileText className="icon" />
+      {places.map((folder) => (
+        <span className="cut" key={folder}>
+          {folder}
+        </span>
+      ))}
+      {places.length > 0 && <i>{SEPARATOR.trim()}</i>}
+      <b className="cut">{name}</b>
+    </span>
+  );
+}
+
+/** Whether the assistant may write into this book's chapters; here the writer takes that back at once. */
+function ManuscriptPermission({ bookRoot }: { bookRoot?: string }) {
+  const isOpen = useAssistantStore(
+    ({ runtime }) => !!runtime?.manuscriptEditPermission.enabled && samePathHere(runtime.bookRoot, bookRoot),
+  );
+  const isBusy = useAssistantStore(({ runtime }) => !!runtime?.busy);
+
+  async function revoke(): Promise<void> {
+    if (await useAssistantStore.getState().setManuscriptPermission(false)) {
+      useWorkspaceStore.getState().flashStatus('已收回创作助手的正文编辑权限');
+    }
+  }
+
+  if (!isOpen) {
+    return (
+      <span className="guard" title="AI 创作助手禁止直接改写正文目录">
+        <ShieldCheck className="icon" />
+        <span className="word">正文保护区</span>
+      </span>
+    );
+  }
+  return (
+    <button
+      type="button"
+      className="tool is-accent"
+      title="已授权创作助手编辑本书正文，点击立即收回只读保护"
+      disabled={isBusy}
+      onClick={revoke}
+    >
+      <ShieldCheck className="icon" />
+      <span className="word">AI 可改正文</span>
+    </button>
+  );
+}
+
+const SEPARATOR = ' › ';
+
+/** The document's name and the folder it lies in. */
+export function formatBreadcrumbPath(relPath: string): string {
+  const segments = relPath.split('/').filter(Boolean);
+  return segments.length > 1 ? stripDocExtension(segments.slice(-2).join(SEPARATOR)) : stripDocExtension(relPath);
+}
+
+/** Hours and minutes; empty without a readable time. */
+export function formatSavedClock(iso: string | undefined): string {
+  const time = new Date(iso ?? '');
+  if (Number.isNaN(time.getTime())) return '';
+  return time.toLocaleTimeString('zh-CN', { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
+}

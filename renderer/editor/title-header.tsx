@@ -1,0 +1,106 @@
+import './title-header.css';
+import { type KeyboardEvent, useRef, useState } from 'react';
+import { AGENTS_FILENAME, CREATION_LOG_FILENAME } from '#shared/book-folder';
+import { stripDocExtension } from '#shared/document-file';
+import { validateDocFilename } from '../state/doc-naming';
+import type { EditorNotifier } from './feature-plugin';
+
+interface DocumentTitleHeaderProps {
+  relPath: string;
+  /** With its extension. */
+  fileName: string;
+  isSecondary?: boolean;
+  readOnly?: boolean;
+  /** Resolves to whether the document has the new file name. */
+  onRename(fileName: string): Promise<boolean>;
+  onFocusEditorBody(): void;
+  onNotify?: EditorNotifier;
+}
+
+const SYSTEM_BADGES: Record<string, string> = { [AGENTS_FILENAME]: '本书记忆', [CREATION_LOG_FILENAME]: '创作日志' };
+
+/** The document's name above its text. Who changes it renames the file. */
+export function DocumentTitleHeader({ isSecondary = false, readOnly = false, ...props }: DocumentTitleHeaderProps) {
+  const { relPath, fileName } = props;
+  const title = fileName === AGENTS_FILENAME ? fileName : stripDocExtension(fileName);
+  const badge = SYSTEM_BADGES[fileName];
+  return (
+    <header className={`doc-title ${isSecondary ? 'is-secondary' : ''}`}>
+      {badge || readOnly ? (
+        <h1>
+          {title}
+          {badge && <span className="tag">{badge}</span>}
+        </h1>
+      ) : (
+        <TitleField key={`${relPath}\n${title}`} {...props} title={title} />
+      )}
+    </header>
+  );
+}
+
+function TitleField({
+  title,
+  fileName,
+  onRename,
+  onFocusEditorBody,
+  onNotify,
+}: Omit<DocumentTitleHeaderProps, 'isSecondary' | 'readOnly'> & { title: string }) {
+  const field = useRef<HTMLInputElement>(null);
+  const isCommitting = useRef(false);
+  const [error, setError] = useState<string | null>(null);
+
+  function reset(problem: string | null): void {
+    setError(problem);
+    if (field.current) field.current.value = title;
+  }
+
+  async function commit(): Promise<void> {
+    const draft = field.current!.value.trim();
+    if (isCommitting.current) return;
+    if (!draft || draft === title) return reset(null);
+    const extension = fileName.toLowerCase().endsWith('.canvas') ? '.canvas' : '.md';
+    const { valid, finalName, error = '标题包含非法字符' } = validateDocFilename(draft, extension, []);
+    if (!valid) {
+      onNotify?.(error);
+      return reset(error);
+    }
+    setError(null);
+    if (finalName === fileName) return;
+    isCommitting.current = true;
+    const renamed = await onRename(finalName);
+    isCommitting.current = false;
+    if (!renamed) reset(null);
+  }
+
+  function pressed(event: KeyboardEvent): void {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Enter' || event.key === 'ArrowDown') {
+      event.preventDefault();
+      // What is typed while the file is being renamed belongs into the text already.
+      void commit();
+      onFocusEditorBody();
+    } else if (event.key === 'Escape') {
+      event.preventDefault();
+      reset(null);
+      field.current?.blur();
+    }
+  }
+
+  return (
+    <>
+      <input
+        ref={field}
+        defaultValue={title}
+        placeholder="输入文档标题…"
+        aria-label="文档标题（同步文件名）"
+        aria-invalid={error !== null}
+        spellCheck={false}
+        autoComplete="off"
+        onChange={() => setError(null)}
+        onKeyDown={pressed}
+        onBlur={() => void commit()}
+      />
+      {error && <p role="alert">{error}</p>}
+    </>
+  );
+}
