@@ -62,6 +62,8 @@ export class Browser {
     this.#lastKey += 1;
     const key = String(this.#lastKey);
     const address = `${blankAddress(title, background)}#${key}`;
+    // Between two pages the browser shows a colour of its own: white, unless it is told to be dark.
+    const look = isDark(background) ? ['--force-dark-mode'] : [];
     const opened = new Promise<OpenedPage>((resolve, reject) => this.#waiting.set(key, { resolve, reject }));
     if (this.options.headless) {
       const { pipe, ready } = this.#life ?? this.#start(['--headless=new', '--no-startup-window']);
@@ -70,7 +72,7 @@ export class Browser {
       const life = this.#life;
       void life.ready.then(() => this.#sendMessenger(life, `--app=${address}`));
     } else {
-      this.#start([`--app=${address}`, `--window-size=${bounds.width},${bounds.height}`]);
+      this.#start([`--app=${address}`, `--window-size=${bounds.width},${bounds.height}`, ...look]);
     }
     const page = await opened;
     // The size above holds for every later window too, which is not on the screen yet.
@@ -165,6 +167,9 @@ function blankAddress(title: string, background: string): string {
   const escaped = title.replace(/[&<]/g, (char) => `&#${char.charCodeAt(0)};`);
   return `data:text/html;charset=utf-8,${encodeURIComponent(`<title>${escaped}</title><body bgcolor="${background}">`)}`;
 }
+
+/** Of a colour such as "#1b1f2e". */
+const isDark = (color: string) => Number.parseInt(color.slice(3, 5), 16) < 0x80;
 
 const FLAGS = [
   '--lang=zh-CN',
