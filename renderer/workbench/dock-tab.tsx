@@ -1,6 +1,6 @@
 import './doc-tabs.css';
 import type { IDockviewPanel, IDockviewPanelHeaderProps } from 'dockview-react';
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { ArrowSquareOut } from '#icon/ArrowSquareOut';
 import { Chalkboard } from '#icon/Chalkboard';
 import { FileText } from '#icon/FileText';
@@ -29,8 +29,19 @@ export function WorkspaceTabHeader({ api, params, tabLocation }: IDockviewPanelH
     return () => registerTabCloseHandler(path, null);
   }, [ownsPanel, path, api]);
 
+  // The strip gets narrower when the dock is split.
+  const tab = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const strip = tab.current?.closest('[role=tablist]');
+    if (!strip) return;
+    const keepInView = () => api.isVisible && tab.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    const observer = new ResizeObserver(keepInView);
+    observer.observe(strip);
+    return () => observer.disconnect();
+  }, [api]);
+
   return (
-    <div className="doc-tab" title={title}>
+    <div ref={tab} className="doc-tab" title={title}>
       <Icon className="icon" />
       <span className="cut">{title}</span>
       {dirty && <i className="dot is-unsaved" title="未保存" />}
