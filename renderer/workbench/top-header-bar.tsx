@@ -76,7 +76,6 @@ export function TopHeaderBar() {
         />
         <ThemeMenu />
         {inWorkbench && <PanelToggles />}
-        <i className="line" />
         <UpdateBadge />
         <Tool
           icon={GearSix}
@@ -152,6 +151,7 @@ function PanelToggles() {
         pressed={focusMode}
         onClick={store.toggleFocusMode}
       />
+      <i className="line" />
     </>
   );
 }

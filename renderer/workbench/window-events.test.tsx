@@ -1,0 +1,92 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { allSettled } from '../../tests/held-bridge';
+import { FakeBackEnd } from '../../tests/workspace-back-end';
+import { setDockApi } from '../state/tab-bridge';
+import { useWorkspaceStore } from '../state/workspace-store';
+import { useWorkbenchSessionPersistence } from './session-persistence';
+import { useWorkbenchIpcSubscriptions } from './window-events';
+
+let backEnd: FakeBackEnd;
+let root: Root;
+const store = useWorkspaceStore.getState;
+const type = (text: string) => store().updateFileContent('一.md', text);
+const mayClose = (reason: 'close' | 'quit', requestId: string = reason) =>
+  act(() => backEnd.push('window:requestCloseCheck', { requestId, reason }));
+const answers = () =>
+  backEnd.asked.filter(({ channel }) => channel === 'window:confirmClose').map(({ sent }) => sent as object);
+
+function Window() {
+  useWorkbenchIpcSubscriptions();
+  useWorkbenchSessionPersistence();
+  return null;
+}
+
+beforeEach(async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  backEnd = new FakeBackEnd({ '/a': { '一.md': '初稿' } });
+  backEnd.back['window:ackCloseCheck'] = () => ({ ok: true });
+  backEnd.back['window:confirmClose'] = () => ({ ok: true });
+  root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Window />));
+  setDockApi({ panels: [], groups: [] } as never);
+  await store().openWorkspace('/a');
+  await store().openFile('一.md');
+  backEnd.asked.length = 0;
+});
+afterEach(() => {
+  act(() => root.unmount());
+  store().setUnsavedModal(null);
+  store().setQuittingLocked(false);
+});
+
+test('a quit with nothing unsaved is acknowledged first, then locks the window, saves the session and is approved', async () => {
+  const release = backEnd.hold('session:save');
+  await mayClose('quit');
+  expect(backEnd.asked.map(({ channel }) => channel)).toEqual(['window:ackCloseCheck', 'session:save']);
+  expect(store().quittingLocked).toBe(true);
+  release();
+  await allSettled();
+  expect(answers()).toEqual([{ requestId: 'quit', allow: true }]);
+  await backEnd.push('window:quitCancelled', undefined);
+  expect(store().quittingLocked).toBe(false);
+});
+
+test('what is typed while the session is being saved is asked about', async () => {
+  const release = backEnd.hold('session:save');
+  await mayClose('quit');
+  type('最后一句');
+  release();
+  await allSettled();
+  expect(answers()).toEqual([]);
+  expect(store()).toMatchObject({ quittingLocked: false, unsavedModal: { title: '退出前保存未保存修改' } });
+});
+
+test('unsaved text is asked about, and further questions are refused until the writer has decided', async () => {
+  type('改过');
+  await mayClose('close', '1');
+  expect(store().unsavedModal).toMatchObject({ message: '「一.md」尚有未保存的修改。', saveLabel: '保存全部并关闭' });
+  await mayClose('quit', '2');
+  expect(answers()).toEqual([{ requestId: '2', allow: false }]);
+  await store().resolveUnsavedModal('save');
+  expect(backEnd.workspaces['/a']).toEqual({ '一.md': '改过' });
+  expect(answers().at(-1)).toEqual({ requestId: '1', allow: true });
+});
+
+test('the session is saved after a pause in moving about, not in typing', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  type('改过');
+  vi.advanceTimersByTime(700);
+  expect(backEnd.count('session:save')).toBe(0);
+  store().setViewState('一.md', { anchor: 0, head: 0, scrollTop: 10 });
+  vi.advanceTimersByTime(699);
+  store().setViewState('一.md', { anchor: 0, head: 0, scrollTop: 20 });
+  vi.advanceTimersByTime(699);
+  expect(backEnd.count('session:save')).toBe(0);
+  vi.advanceTimersByTime(1);
+  vi.useRealTimers();
+  await allSettled();
+  expect(backEnd.count('session:save')).toBe(1);
+});
