@@ -71,10 +71,16 @@ function diffMiddle(old: string[], now: string[]): DiffLine[] {
   // It is no longer than the shorter side, which the cap on cells keeps far below 65536.
   const width = columns + 1;
   const common = new Uint16Array((rows + 1) * width);
+  // Numbers compare many times faster than texts.
+  const numbers = new Map<string, number>();
+  const numbered = (lines: string[]) =>
+    Int32Array.from(lines, (line) => numbers.get(line) ?? (numbers.set(line, numbers.size), numbers.size - 1));
+  const [oldNumbers, nowNumbers] = [numbered(old), numbered(now)];
   for (let i = rows - 1; i >= 0; i--) {
     for (let j = columns - 1; j >= 0; j--) {
       const at = i * width + j;
-      common[at] = old[i] === now[j] ? common[at + width + 1]! + 1 : Math.max(common[at + width]!, common[at + 1]!);
+      common[at] =
+        oldNumbers[i] === nowNumbers[j] ? common[at + width + 1]! + 1 : Math.max(common[at + width]!, common[at + 1]!);
     }
   }
 

@@ -1,0 +1,12 @@
+/** The type of a document that is dragged from the tree onto the board. */
+export const FILE_DND_MIME = 'application/x-quilvane-file';
+
+/** What travels with it, as JSON. */
+export interface FileDragPayload {
+  /** From the workspace's root. */
+  relPath: string;
+  /** From the book's root. */
+  bookRelPath: string;
+  /** With its extension. */
+  name: string;
+}
