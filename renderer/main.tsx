@@ -1,12 +1,18 @@
 import './look/index.css';
-import { lazy, Suspense } from 'react';
+import { lazy, Suspense, useLayoutEffect } from 'react';
 import { createRoot } from 'react-dom/client';
+import { showTheme } from './state/page-theme';
 import { parsePopoutRoute } from './state/route';
+import { useWorkspaceStore } from './state/workspace-store';
 import { PopoutBoardWindow, PopoutWindow } from './workbench/slots';
 
 const WorkbenchShell = lazy(async () => ({ default: (await import('./workbench/workbench-shell')).WorkbenchShell }));
 
+/** Every window of the program; its address says which one this is. */
 function Page() {
+  const theme = useWorkspaceStore((state) => state.theme);
+  useLayoutEffect(() => showTheme(theme), [theme]);
+
   const route = parsePopoutRoute(window.location.hash);
   if (route.kind === 'file') return <PopoutWindow relPath={route.relPath} />;
   if (route.kind === 'board') {

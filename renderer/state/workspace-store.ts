@@ -1,5 +1,5 @@
 import { create } from 'zustand';
-import { DEFAULT_THEME } from '#shared/themes';
+import { lastTheme } from './page-theme';
 import { clearPendingDockOpens, registerWorkspaceTabOpener } from './tab-bridge';
 import { createBookTabActions, createBookTabTransitions } from './workspace/book-tabs';
 import { createBufferActions } from './workspace/buffers';
@@ -26,7 +26,7 @@ const INITIAL: WorkspaceFields = {
   bookshelfLoading: false,
   openBookTabs: [],
   pendingEditorJump: null,
-  theme: DEFAULT_THEME,
+  theme: lastTheme(),
   settings: null,
   snapshot: null,
   activeBookId: null,

@@ -28,7 +28,7 @@ export function WorkbenchShell() {
   useWorkbenchIpcSubscriptions();
   useWorkbenchSessionPersistence();
   useWorkbenchGlobalShortcuts(searchInput);
-  useSettings();
+  useStoredPreferences();
 
   return (
     <div className={`window is-platform-${pagePlatform()} ${focusMode && !isHome ? 'is-focus-mode' : ''}`}>
@@ -47,13 +47,9 @@ export function WorkbenchShell() {
   );
 }
 
-/** The page shows the writer's theme, and its editors follow the stored preferences. */
-function useSettings(): void {
-  const theme = useWorkspaceStore((state) => state.theme);
+/** The editors follow the stored preferences. */
+function useStoredPreferences(): void {
   const expansionPrefs = useWorkspaceStore((state) => state.settings?.expansionPrefs);
-  useLayoutEffect(() => {
-    document.documentElement.dataset.theme = theme;
-  }, [theme]);
   useEffect(() => {
     if (expansionPrefs) useEditorPrefsStore.getState().syncFromAppSettings(expansionPrefs);
   }, [expansionPrefs]);
