@@ -9,25 +9,45 @@ export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 /** Runs a command in the project's folder and rejects when it fails. */
 export function run(command, args, options = {}) {
   return new Promise((resolve, reject) => {
-    const child = spawn(command, args, {
+    const isNode = command === 'node';
+    const child = spawn(isNode ? process.execPath : command, args, {
       cwd: root,
       stdio: 'inherit',
-      shell: process.platform === 'win32' && command !== 'node',
+      shell: process.platform === 'win32' && !isNode,
       ...options,
     });
-    child.on('error', reject);
-    child.on('exit', (code) => (code === 0 ? resolve() : reject(new Error(`${command} ${args.join(' ')} failed`))));
+    let output = '';
+    for (const stream of [child.stdout, child.stderr]) stream?.on('data', (text) => (output += text));
+    const fail = (reason) => reject(Object.assign(new Error(reason), { output }));
+    child.on('error', (error) => fail(error.message));
+    child.on('close', (code) => (code === 0 ? resolve(output) : fail(`${command} ${args.join(' ')} failed`)));
   });
 }
 
+const UNREACHABLE =
+  /\b(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|ENETUNREACH|EHOSTUNREACH|ETIMEDOUT|ERR_SOCKET_TIMEOUT)\b/;
+
 /** Installs the packages that the lock file names, unless exactly these are installed. */
 export async function installWhenMissing() {
-  const [major, minor] = process.versions.node.split('.').map(Number);
-  if (major < 20 || (major === 20 && minor < 19)) stop('岫檀铃需要 Node.js 20.19 或更新的版本。');
   const lock = join(root, 'package-lock.json');
   const installed = join(root, 'node_modules', '.quilvane-lock.json');
   if (existsSync(installed) && readFileSync(installed).equals(readFileSync(lock))) return;
-  await run('npm', ['ci', '--no-progress']);
+  const quietly = { stdio: ['ignore', 'pipe', 'pipe'] };
+  await run('npm', ['--version'], quietly).catch(() =>
+    stop('没有找到 npm。它随 Node.js 一起安装，请到 https://nodejs.org 重新安装 Node.js。'),
+  );
+  console.log('正在安装需要的组件，第一次要等几分钟……');
+  try {
+    // Without a network, the usual pauses would keep a person waiting for over a minute.
+    await run(
+      'npm',
+      ['ci', '--no-progress', '--loglevel=error', '--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000'],
+      quietly,
+    );
+  } catch ({ output }) {
+    if (UNREACHABLE.test(output)) stop('连不上网络，组件没有装好。请检查网络或代理，然后再运行一次。');
+    stop(`${output.split('\n').slice(0, 10).join('\n')}\n组件没有装好，原因见上面 npm 的说明。`);
+  }
   copyFileSync(lock, installed);
 }
 
