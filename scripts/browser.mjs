@@ -8,8 +8,12 @@ export async function installBrowserWhenMissing() {
   if (findBrowser()) return;
   if (process.env.QUILVANE_BROWSER || !isDebianAsRoot()) stop(NO_BROWSER);
   const quietly = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
-  await run('apt-get', ['update'], quietly);
-  await run('apt-get', ['install', '--yes', 'chromium'], quietly);
+  try {
+    await run('apt-get', ['update'], quietly);
+    await run('apt-get', ['install', '--yes', 'chromium'], quietly);
+  } catch {
+    stop(NO_BROWSER);
+  }
 }
 
 function isDebianAsRoot() {
