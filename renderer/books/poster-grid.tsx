@@ -21,6 +21,7 @@ export function PosterGrid({ label, selected, disabled, onPick }: PosterGridProp
           type="button"
           className="poster"
           title={preset.label}
+          aria-label={preset.label}
           aria-pressed={preset === selected}
           disabled={disabled}
           onClick={() => onPick(preset)}

@@ -50,6 +50,7 @@ export class Program {
         QUILVANE_DEBUG_PORT: '0',
         QUILVANE_DIALOGS: join(home, 'dialogs.json'),
         XDG_CONFIG_HOME: join(home, 'config'),
+        XDG_DATA_HOME: join(home, 'data'),
         XDG_DOCUMENTS_DIR: join(home, 'documents'),
         ...options.env,
       },

@@ -16,6 +16,7 @@ import { detectCoverImageFormat } from './cover-format';
 import {
   clearBookCover,
   computeCoverColorIndex,
+  describeBookCover,
   readAndValidateCoverImage,
   readBookCoverDataUrl,
   readBookCoverPresetId,
@@ -78,6 +79,21 @@ test('a chosen picture comes first, then a chosen poster, then the picture in th
   expect([readBookCoverDataUrl(book), readBookCoverPresetId(book)]).toEqual([undefined, 'poster-03']);
   expect(readdirSync(book)).toContain('cover.jpeg');
   expect(clearBookCover(book)).toEqual({ cleared: false });
+});
+
+test('the shelf lists a small picture whole and a large one by its version', () => {
+  const own = join(book, 'cover.jpg');
+  writeFileSync(own, png(1, 1));
+  expect(describeBookCover(book)).toEqual({
+    coverVersion: expect.any(String),
+    coverDataUrl: readBookCoverDataUrl(book),
+  });
+  // A camera may write more about a picture than the shelf reads of it.
+  const notes = Buffer.concat([hex('ffe1 ffff'), Buffer.alloc(0xfffd)]);
+  writeFileSync(own, Buffer.concat([hex('ffd8'), notes, notes, jpeg('0010').subarray(2)]));
+  expect(describeBookCover(book)).toEqual({ coverVersion: expect.any(String) });
+  writeFileSync(own, 'x'.repeat(100_000));
+  expect(describeBookCover(book)).toBeUndefined();
 });
 
 test('preferences that cannot be understood are kept, and the poster is not stored', () => {

@@ -111,6 +111,19 @@ test('the first book brings the default vault with it', async () => {
   ]);
 });
 
+test('a quick list reads no chapter', async () => {
+  const book = writeBook(join(folder, '潮'), '礁石上只剩下一盏灯');
+  await ask('importLocalBook', book);
+  writeFileSync(join(book, '正文/2.md'), '潮水退去');
+  const { books } = await ask('list', { quick: true });
+  expect(books).toMatchObject([{ chapterCount: 2, counting: true }]);
+  expect((await ask('list')).books[0]).toMatchObject({ wordCount: 13 });
+  await vi.waitFor(async () => {
+    await ask('list');
+    expect((await ask('list', { quick: true })).books[0].counting).toBeUndefined();
+  });
+});
+
 test('a book that cannot be finished leaves nothing behind', async () => {
   services.seedStarterBoard = vi.fn(() => {
     throw new Error('磁盘已满');

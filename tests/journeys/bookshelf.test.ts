@@ -1,0 +1,50 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Program } from './harness';
+
+let program: Program;
+let page: Page;
+
+beforeAll(async () => {
+  program = await Program.start();
+  page = await program.mainPage();
+});
+afterAll(() => program?.stop());
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+async function choose(entry: string) {
+  await button('《星海微尘》更多操作').click();
+  await page.getByRole('menuitem', { name: entry }).click();
+}
+
+test('a book from the empty shelf to its first chapter, in another cover, and into the trash', async () => {
+  const book = join(program.documents, '岫檀铃书库/星海微尘');
+
+  await page.getByText('书架还是空的').waitFor();
+  await button('新建作品').click();
+  await page.locator('input:focus').waitFor();
+  await page.keyboard.type('星海微尘');
+  await button('创建并开始写作').click();
+  await page.getByRole('tab', { name: '第1章 新章节' }).waitFor();
+  writeFileSync(join(book, '正文/第一卷/第1章 新章节.md'), '潮水退去以后，礁石上只剩下一盏灯。');
+
+  await button('书架').click();
+  await page.getByText('17 字 · 写作中').waitFor();
+  await choose('更换封面');
+  await button('沙海新月').click();
+  await page.getByText('已将《星海微尘》封面设为「沙海新月」').waitFor();
+  expect(await page.getByRole('img', { name: '星海微尘' }).getAttribute('src')).toContain('poster-08');
+  expect(JSON.parse(readFileSync(join(book, '.quilvane/book.json'), 'utf8')).coverPresetId).toBe('poster-08');
+
+  await choose('删除作品');
+  const title = page.getByLabel('请输入书名「星海微尘」确认');
+  await title.fill('星海');
+  expect(await button('移入回收站').isDisabled()).toBe(true);
+  await title.fill('星海微尘');
+  await title.press('Enter');
+  await page.getByText('书架还是空的').waitFor();
+  expect(existsSync(book)).toBe(false);
+  expect(existsSync(join(program.home, 'data/Trash/files/星海微尘/正文'))).toBe(true);
+});
