@@ -8,6 +8,7 @@ const NOTHING = { folder: '这里没有别的文件夹', open: '这里没有可�
 export function showPicker(page: PickerPage): Promise<void> {
   const { kind } = page;
   let listing: Listing;
+  let wanted = page.folder;
 
   const up = element('button', { type: 'button', className: 'tool', title: '上一级 (Backspace)', ariaLabel: '上一级' });
   up.append(icon('up'));
@@ -21,7 +22,11 @@ export function showPicker(page: PickerPage): Promise<void> {
   const question = element('div', { className: 'question', hidden: true });
 
   async function show(folder: string): Promise<void> {
-    listing = await askHost('list', folder);
+    wanted = folder;
+    const found = await askHost('list', folder);
+    // A slow disk may answer after the person has gone elsewhere.
+    if (wanted !== folder) return;
+    listing = found;
     where.value = listing.path;
     up.disabled = listing.above === null;
     notice.textContent = listing.problem ?? (listing.entries.length === 0 ? NOTHING[kind] : '');
