@@ -11,7 +11,7 @@ import { applyRenamedPairsToPath, isSameOrBelow } from '#shared/renames';
 export const ENTITY_GRAPH_PANEL_ID = '__entity_graph__';
 const DOCK_LIMIT_MS = 5000;
 
-type DockApi = Pick<DockviewApi, 'panels' | 'groups' | 'activePanel' | 'getPanel' | 'addPanel'>;
+type DockApi = Pick<DockviewApi, 'panels' | 'activePanel' | 'getPanel' | 'addPanel'>;
 type Direction = 'left' | 'right' | 'above' | 'below';
 
 interface Waiter {
@@ -116,30 +116,25 @@ export function openEntityGraphTab(): void {
 
 export const syncRenamedWorkspaceTabs = (from: string, to: string) => syncRenamedWorkspaceTabsBatch([{ from, to }]);
 
-/** Re-creates the tabs of renamed documents under their new paths, in their old places. */
+/**
+ * Gives the tabs of renamed documents their new paths. They stay where they are, with all that they hold:
+ * the writer may be in the middle of a word in one of them.
+ */
 export function syncRenamedWorkspaceTabsBatch(pairs: readonly RenamePair[]): void {
   if (!dock) return;
-  const active = dock.activePanel;
-  const moved = dock.panels
-    .map((panel) => ({ panel, relPath: applyRenamedPairsToPath(panelPath(panel), pairs), group: panel.group }))
+  const moves = dock.panels
+    .map((panel) => ({ panel, relPath: applyRenamedPairsToPath(panelPath(panel), pairs) }))
     .filter(({ panel, relPath }) => relPath !== panelPath(panel));
-  for (const { panel } of moved) panel.api.close();
-
-  const newGroups = new Map<unknown, IDockviewPanel['group']>();
-  for (const { panel, relPath, group } of moved) {
-    const wasActive = panel === active;
-    const existing = dock.getPanel(relPath);
-    if (existing) {
-      if (wasActive) existing.api.setActive();
-      continue;
+  const others = dock.panels.filter((panel) => !moves.some((move) => move.panel === panel));
+  for (const { panel, relPath } of moves) {
+    const taken = others.find((other) => panelPath(other) === relPath);
+    if (taken) {
+      if (panel === dock.activePanel) taken.api.setActive();
+      panel.api.close();
+    } else {
+      panel.api.updateParameters({ relPath });
+      panel.api.setTitle(documentTitle(relPath));
     }
-    const place = dock.groups.includes(group) ? group : newGroups.get(group);
-    const added = dock.addPanel({
-      ...documentPanel(relPath),
-      inactive: !wasActive,
-      ...(place ? { position: { referenceGroup: place } } : {}),
-    });
-    if (!newGroups.has(group)) newGroups.set(group, added.group);
   }
 }
 
@@ -178,20 +173,19 @@ async function flush(mine: { epoch: number; dock: DockApi }): Promise<void> {
 async function openWorkspaceTabNow({ relPath, direction }: PendingOpen, isCurrent: () => boolean): Promise<void> {
   await opener?.(relPath);
   if (!dock || !isCurrent()) return;
-  const panel = dock.getPanel(relPath);
+  const panel = dock.panels.find((each) => panelPath(each) === relPath);
   if (panel) return panel.api.setActive();
   const referencePanel = dock.activePanel;
-  const position = direction && referencePanel ? { position: { referencePanel, direction } } : {};
-  dock.addPanel({ ...documentPanel(relPath), ...position });
+  dock.addPanel({
+    // The tab of a renamed document goes on under the id it was opened with.
+    id: dock.getPanel(relPath) ? crypto.randomUUID() : relPath,
+    component: 'markdownPane',
+    tabComponent: 'workspaceTab',
+    title: documentTitle(relPath),
+    params: { relPath },
+    ...(direction && referencePanel ? { position: { referencePanel, direction } } : {}),
+  });
 }
-
-const documentPanel = (relPath: string) => ({
-  id: relPath,
-  component: 'markdownPane',
-  tabComponent: 'workspaceTab',
-  title: documentTitle(relPath),
-  params: { relPath },
-});
 
 function settle({ waiters }: PendingOpen, failure?: { error: unknown }): void {
   for (const { resolve, reject } of waiters.splice(0)) failure ? reject(failure.error) : resolve();

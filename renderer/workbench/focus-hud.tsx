@@ -3,8 +3,9 @@ import { useEffect, useState } from 'react';
 import { CornersIn } from '#icon/CornersIn';
 import type { WorkspaceBook } from '#shared/records/workspace';
 import { formatShortcut } from '../controls/shortcut';
+import { useOpenDocumentNetWords } from '../editor/net-words';
 import { useWorkspaceStore } from '../state/workspace-store';
-import { formatCount, useNetWords, useWritingStats } from './word-counts';
+import { formatCount, useWritingStats } from './word-counts';
 
 const NOTICE_MS = 2800;
 
@@ -40,7 +41,7 @@ export function FocusModeHud({ activeBook }: { activeBook: WorkspaceBook | null 
 
 function FocusCount({ activeBook }: { activeBook: WorkspaceBook | null }) {
   const activeRelPath = useWorkspaceStore((state) => state.activeRelPath);
-  const words = useNetWords(activeRelPath);
+  const words = useOpenDocumentNetWords(activeRelPath);
   const stats = useWritingStats(activeBook);
   const parts = [
     activeRelPath && `本章 ${formatCount(words)} 字`,
