@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -19,7 +19,7 @@ async function choose(entry: string) {
   await page.getByRole('menuitem', { name: entry }).click();
 }
 
-test('a book from the empty shelf to its first chapter, in another cover, and into the trash', async () => {
+test('from the empty shelf to the first sentence in three clicks, into another cover, and into the trash', async () => {
   const book = join(program.documents, '岫檀铃书库/星海微尘');
 
   await page.getByText('书架还是空的').waitFor();
@@ -27,8 +27,13 @@ test('a book from the empty shelf to its first chapter, in another cover, and in
   await page.locator('input:focus').waitFor();
   await page.keyboard.type('星海微尘');
   await button('创建并开始写作').click();
-  await page.getByRole('tab', { name: '第1章 新章节' }).waitFor();
-  writeFileSync(join(book, '正文/第一卷/第1章 新章节.md'), '潮水退去以后，礁石上只剩下一盏灯。');
+  // The third click is on the page, wherever a newcomer may take it to be.
+  await page.locator('.cm-editor').click();
+  await page.keyboard.type('潮水退去以后，礁石上只剩下一盏灯。');
+  const chapter = join(book, '正文/第一卷/第1章 新章节.md');
+  await program.until('saved sentence', () =>
+    readFileSync(chapter, 'utf8').endsWith('潮水退去以后，礁石上只剩下一盏灯。'),
+  );
 
   await button('书架').click();
   await page.getByText('17 字 · 写作中').waitFor();
