@@ -27,7 +27,7 @@ export function useOwnCover({ bookRoot, coverVersion, coverDataUrl }: Pictured):
     if (!isMissing) return;
     let isShown = true;
     const made = making.then(async () => {
-      if (isShown && !covers.has(key)) covers.set(key, await smallCover(key, bookRoot));
+      if (isShown && !covers.has(key)) covers.set(key, await smallCover(key, bookRoot).catch(() => ''));
       if (isShown) show(key);
     });
     making = made;
@@ -39,17 +39,18 @@ export function useOwnCover({ bookRoot, coverVersion, coverDataUrl }: Pictured):
   return { url: coverDataUrl || covers.get(key) || undefined, loading: isMissing };
 }
 
-/** Never fails. */
 async function smallCover(key: string, bookRoot: string): Promise<string> {
   const cache = await caches.open('covers').catch(() => null);
   const kept = await cache?.match(key);
   if (kept) return kept.text();
   const answer = await answered(novelApi!.bookshelf.readCover({ bookRoot }));
-  const small = answer.ok && answer.data ? await shrink(answer.data).catch(() => '') : '';
-  if (small) {
+  const small = answer.ok && answer.data ? await shrink(answer.data) : '';
+  const keep = async () => {
     await cache?.delete(key, { ignoreSearch: true });
     await cache?.put(key, new Response(small));
-  }
+  };
+  // On a full disk the picture is made again at the next start.
+  if (small) await keep().catch(() => {});
   return small;
 }
 
