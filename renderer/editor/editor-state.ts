@@ -59,6 +59,7 @@ export function createNovelEditorState(params: EditorStateParams): EditorState {
       keymap.of([...standardKeymap, ...historyKeymap, ...searchKeymap, indentWithTab]),
       markdown({ base: markdownLanguage }),
       EditorView.lineWrapping,
+      EditorView.contentAttributes.of({ 'aria-label': '正文' }),
       highlightSpecialChars(),
       bracketMatching(),
       highlightSelectionMatches(),

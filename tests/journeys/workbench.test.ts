@@ -1,0 +1,86 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { seriousFaults } from './accessibility';
+import { Program } from './harness';
+
+const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
+const vault = join(home, 'documents/潮间带书库');
+const CHAPTER = '退潮以后/正文/第12章 借灯.md';
+
+let program: Program;
+let page: Page;
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const tab = (name: string) => page.getByRole('tab', { name, exact: true });
+const isSelected = (name: string) => tab(name).and(page.locator('[aria-selected=true]')).waitFor();
+const sidebar = () => page.getByLabel('左侧作品目录与全书搜索');
+
+beforeAll(async () => {
+  write(join(home, 'config/Quilvane/settings.json'), JSON.stringify({ schemaVersion: 2, primaryVaultPath: vault }));
+  write(join(vault, CHAPTER), '台风走后的第三个晚上，澄口镇还没有来电。\n');
+  write(join(vault, '青峦记/正文/第1章 入山.md'), '山门外落着雨。\n');
+  program = await Program.start({ home });
+  page = await program.mainPage();
+  await page.setViewportSize({ width: 1400, height: 880 });
+});
+afterAll(() => program?.stop());
+
+test('books open from the shelf, each in a tab of its own that finds its document again', async () => {
+  await page.getByText('退潮以后').first().click();
+  await isSelected('第12章 借灯');
+  await button('书架').click();
+  await page.getByText('青峦记').first().click();
+  await isSelected('第1章 入山');
+  await tab('退潮以后').click();
+  await isSelected('第12章 借灯');
+  await button('关闭《青峦记》').click();
+  expect(await tab('青峦记').count()).toBe(0);
+});
+
+test('the left sidebar is dragged, dragged shut, and brought back from its edge', async () => {
+  const dragTo = async (x: number) => {
+    const { x: left, width } = (await sidebar().boundingBox())!;
+    await page.mouse.move(left + width - 2, 700);
+    await page.mouse.down();
+    await page.mouse.move(x, 700);
+  };
+  const hasWidth = (width: number) =>
+    expect.poll(() => sidebar().evaluate((element) => element.clientWidth)).toBe(width);
+  await dragTo(340);
+  await hasWidth(342);
+  await page.mouse.up();
+  await dragTo(100);
+  await hasWidth(0);
+  await page.mouse.up();
+  await button('展开左侧目录栏').click();
+  await hasWidth(342);
+});
+
+test('focus mode leaves the text alone, and Escape ends it', async () => {
+  await page.locator('.cm-content').click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.press('F11');
+  await page.getByText('专注模式 · 按 Esc 或 F11 退出').waitFor();
+  expect(await page.getByRole('navigation', { name: '主导航' }).count()).toBe(0);
+  await page.keyboard.type('火也行。');
+  await page.getByText('本章 24 字').waitFor();
+  await page.keyboard.press('Escape');
+  await button('书架').waitFor();
+});
+
+test.each(['岫檀铃蓝', '暗夜岫檀铃'])('nothing serious keeps anybody out, in %s', async (theme) => {
+  await page.getByRole('button', { name: /^切换主题/ }).click();
+  await page.getByRole('menuitemradio', { name: theme }).click();
+  expect(await seriousFaults(page)).toEqual([]);
+  await button('书架').click();
+  await page.getByText('全部作品').waitFor();
+  expect(await seriousFaults(page)).toEqual([]);
+  await tab('退潮以后').click();
+});
+
+function write(file: string, text: string): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, text);
+}
