@@ -99,10 +99,14 @@ export const CommandPalette: FC = empty;
 export const CreateDocumentModal: FC = empty;
 
 /** Save, discard or stay. */
-export const UnsavedChangesModal: FC = empty;
+export const UnsavedChangesModal: FC = load(() =>
+  import('./unsaved-changes-dialog').then((file) => file.UnsavedChangesModal),
+);
 
 /** Drafts that outlived a crash. */
-export const DraftRecoveryModal: FC = empty;
+export const DraftRecoveryModal: FC = load(() =>
+  import('./draft-recovery-modal').then((file) => file.DraftRecoveryModal),
+);
 
 /** The settings. */
 export const SettingsModal: FC = empty;

@@ -1,0 +1,26 @@
+import './document-list.css';
+import type { ReactNode } from 'react';
+import { Warning } from '#icon/Warning';
+
+interface DocumentListProps {
+  label: string;
+  documents: { relPath: string; title: ReactNode; note: ReactNode }[];
+}
+
+/** The documents whose text is at stake in a dialog. */
+export function DocumentList({ label, documents }: DocumentListProps) {
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is scrolled with the keyboard.
+    <ul className="document-list" aria-label={label} tabIndex={0}>
+      {documents.map(({ relPath, title, note }) => (
+        <li key={relPath}>
+          <Warning className="icon" />
+          <span>
+            <b>{title}</b>
+            <small>{note}</small>
+          </span>
+        </li>
+      ))}
+    </ul>
+  );
+}
