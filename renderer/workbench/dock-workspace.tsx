@@ -2,7 +2,7 @@ import 'dockview-react/dist/styles/dockview.css';
 import '../editor/sheet.css';
 import './dock-workspace.css';
 import { DockviewReact, type DockviewReadyEvent, type DockviewTheme, type IDockviewPanelProps } from 'dockview-react';
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { Chalkboard } from '#icon/Chalkboard';
 import { documentTitle } from '#shared/document-file';
 import { ENTITY_GRAPH_PANEL_ID, panelPath, setDockApi } from '../state/tab-bridge';
@@ -29,10 +29,17 @@ export function DockWorkspace() {
 }
 
 function Layout() {
-  useEffect(() => () => setDockApi(null), []);
+  const following = useRef<{ dispose(): void }>(null);
+  useEffect(
+    () => () => {
+      following.current?.dispose();
+      setDockApi(null);
+    },
+    [],
+  );
 
   const connect = ({ api }: DockviewReadyEvent) => {
-    api.onDidActivePanelChange(({ panel }) => {
+    following.current = api.onDidActivePanelChange(({ panel }) => {
       const path = panel ? panelPath(panel) : null;
       useWorkspaceStore.getState().setActiveRelPath(path === ENTITY_GRAPH_PANEL_ID ? null : path);
     });

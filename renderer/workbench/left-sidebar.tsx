@@ -24,7 +24,7 @@ export function LeftSidebar({ shown, floating, searchInput, onCollapse }: LeftSi
   const isSearching = useWorkspaceStore((state) => state.searchQuery.trim() !== '');
   const hasDocument = useWorkspaceStore((state) => state.activeRelPath !== null);
   const { setLeftSidebarWidth, refreshWorkspace } = useWorkspaceStore.getState();
-  const { isResizing, handlePointerDown } = useSidebarResize({
+  const { isResizing, handlePointerDown, handleKeyDown } = useSidebarResize({
     side: 'left',
     width,
     setWidth: setLeftSidebarWidth,
@@ -67,7 +67,17 @@ export function LeftSidebar({ shown, floating, searchInput, onCollapse }: LeftSi
         </div>
         {isSearching ? <SidebarSearchPanel hideHeaderInput /> : <SidebarFilesTree ref={tree} />}
       </div>
-      <div className="sash" title="左右拖拽调节左侧栏宽度" onPointerDown={handlePointerDown} />
+      {/* biome-ignore lint/a11y/useSemanticElements: a rule that can be moved. */}
+      <div
+        role="separator"
+        className="sash"
+        tabIndex={0}
+        title="左右拖拽调节左侧栏宽度"
+        aria-orientation="vertical"
+        aria-valuenow={width}
+        onPointerDown={handlePointerDown}
+        onKeyDown={handleKeyDown}
+      />
       <button
         type="button"
         className="sash-button"

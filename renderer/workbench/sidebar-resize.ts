@@ -1,4 +1,4 @@
-import { type PointerEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
 import { followDrag } from '../controls/drag';
 import { shouldCollapseSidebarOnDrag } from '../state/layout-budget';
 
@@ -10,6 +10,8 @@ interface SidebarResize {
   setWidth: (raw: number) => void;
   onAutoCollapse: () => void;
 }
+
+const KEY_STEP_PX = 16;
 
 /** For the strip at a sidebar's inner edge: drags its width; dragged narrow enough, the sidebar closes. */
 export function useSidebarResize({ side, width, setWidth, onAutoCollapse }: SidebarResize) {
@@ -28,5 +30,9 @@ export function useSidebarResize({ side, width, setWidth, onAutoCollapse }: Side
     endDrag.current = followDrag(event, resize, () => setIsResizing(false));
     setIsResizing(true);
   };
-  return { isResizing, handlePointerDown };
+  const handleKeyDown = ({ key }: KeyboardEvent) => {
+    const step = { ArrowLeft: -KEY_STEP_PX, ArrowRight: KEY_STEP_PX }[key];
+    if (step) setWidth(width + (side === 'left' ? step : -step));
+  };
+  return { isResizing, handlePointerDown, handleKeyDown };
 }

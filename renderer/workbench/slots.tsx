@@ -65,7 +65,7 @@ export const NovelEditorPane: FC<NovelEditorPaneProps> = load(() =>
   import('../editor/editor-pane').then((file) => file.NovelEditorPane),
 );
 
-/** The relation graph, a tab of its own. */
+/** The relation graph, a tab of its own; it waits behind `loading('正在加载人物与设定关系图谱…')`. */
 export const EntityGraphPane: FC = empty;
 
 /** The board drawer with the status bar below it. */

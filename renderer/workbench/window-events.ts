@@ -28,7 +28,10 @@ export function useWorkbenchIpcSubscriptions(): void {
       subscriptions.push(
         api.onWorkspaceChanged(followWorkspace),
         api.onThemeChanged(store.applyThemeLocal),
-        api.onOpenFileInMain((relPath) => void openWorkspaceTab(relPath)),
+        api.onOpenFileInMain((relPath) => {
+          store.returnToActiveBook();
+          void openWorkspaceTab(relPath);
+        }),
         api.onWindowCloseCheck((request) => void answerCloseCheck(api, request)),
         api.onQuitCancelled(() => store.setQuittingLocked(false)),
       );
