@@ -8,6 +8,8 @@ const DRAFT_PAUSE_MS = 1200;
 const DRAFT_LIMIT_MS = 5000;
 const AUTOSAVE_PAUSE_MS = 1500;
 
+type Watched = Pick<PaneDocument, 'buffer' | 'subscribe'>;
+
 interface DraftAndAutoSaveOptions {
   document: PaneDocument;
   relPath: string;
@@ -45,7 +47,7 @@ export function useEditorDraftAndAutoSave(options: DraftAndAutoSaveOptions): voi
 }
 
 /** Copies unsaved text to the back end after a pause, and while somebody types without one every few seconds. */
-export function keepDrafts(document: PaneDocument, workspaceRoot: string): () => void {
+export function keepDrafts(document: Watched, workspaceRoot: string): () => void {
   let waitingSince: number | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -77,7 +79,7 @@ export function keepDrafts(document: PaneDocument, workspaceRoot: string): () =>
 }
 
 /** Saves after a pause. A text that could not be saved is left to the writer until it changes. */
-export function autosave(document: PaneDocument, save: () => Promise<boolean>): () => void {
+export function autosave(document: Watched, save: () => Promise<boolean>): () => void {
   let failed: string | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isOver = false;
@@ -107,7 +109,7 @@ export function autosave(document: PaneDocument, save: () => Promise<boolean>): 
   };
 }
 
-function unsavedBuffer(document: PaneDocument) {
+function unsavedBuffer(document: Watched) {
   const buffer = document.buffer();
   return buffer?.dirty && !buffer.loading && !buffer.error ? buffer : undefined;
 }

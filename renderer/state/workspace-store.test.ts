@@ -76,6 +76,16 @@ test('saves of one document join, and what is typed meanwhile stays unsaved', as
   expect(state().openFiles['正文/1.md']).toMatchObject({ content: '二稿', savedContent: '一稿', dirty: true });
 });
 
+test('a typed text is put together when somebody reads it', async () => {
+  const join = vi.fn(() => '一，打完了');
+  state().updateFileContent('正文/1.md', { length: 5, toString: join });
+  expect(state().openFiles['正文/1.md']!.dirty).toBe(true);
+  expect(join).not.toHaveBeenCalled();
+  expect(await state().saveFile('正文/1.md')).toBe(true);
+  expect(backEnd.workspaces['/a']!['正文/1.md']).toBe('一，打完了');
+  expect(state().openFiles['正文/1.md']).toMatchObject({ content: '一，打完了', dirty: false });
+});
+
 test('the prompt saves once more when it joined a save of older text', async () => {
   state().updateFileContent('正文/1.md', '一稿');
   const release = backEnd.hold('file:write');

@@ -1,0 +1,80 @@
+// @vitest-environment happy-dom
+import { undo } from '@codemirror/commands';
+import { EditorView } from '@codemirror/view';
+import { describe, expect, test, vi } from 'vitest';
+import type { TextOnDemand } from '../state/workspace-store';
+import { BufferSync } from './buffer-sync';
+import { createEditorCompartments, createNovelEditorState } from './editor-state';
+
+function open(content: string) {
+  const buffer = { content };
+  const hand = vi.fn((text: TextOnDemand) => {
+    buffer.content = String(text);
+  });
+  const state = createNovelEditorState({
+    initialContent: content,
+    compartments: createEditorCompartments(),
+    livePreview: true,
+    firstLineIndent: true,
+    typewriterMode: false,
+    onDocChanged: (update) => sync.edited(update),
+  });
+  const view = new EditorView({ state, parent: document.body });
+  const sync = new BufferSync(view, content, hand);
+  const type = (at: number, insert: string) =>
+    view.dispatch({ changes: { from: at, insert }, userEvent: 'input.type' });
+  const changeElsewhere = (text: string) => {
+    buffer.content = text;
+    sync.follow(buffer);
+  };
+  return { view, buffer, hand, type, changeElsewhere };
+}
+
+test.each([
+  ['those of another system', '一\r\n二\r\n三\r\n', '一字\r\n二\r\n三\r\n'],
+  ['a mixture, of which most lines keep theirs', '一\r\n二\n三\r\n', '一字\r\n二\r\n三\r\n'],
+  ['none', '一', '一字'],
+])(
+  'a file with line breaks like %s keeps them, and undoing everything gives back exactly the file',
+  (_, before, after) => {
+    const { view, buffer, type } = open(before);
+    type(1, '字');
+    expect(buffer.content).toBe(after);
+    undo(view);
+    expect(buffer.content).toBe(before);
+  },
+);
+
+describe('a change made elsewhere', () => {
+  test('replaces only what differs, is not reported as an edit and is no step to undo', () => {
+    const { view, buffer, hand, type, changeElsewhere } = open('甲乙丙丁');
+    type(4, '戊');
+    view.dispatch({ selection: { anchor: 3 } });
+    changeElsewhere('甲子丙丁戊');
+    expect(view.state.doc.toString()).toBe('甲子丙丁戊');
+    expect(view.state.selection.main.head).toBe(3);
+    expect(hand).toHaveBeenCalledTimes(1);
+    undo(view);
+    expect(buffer.content).toBe('甲子丙丁');
+    undo(view);
+    expect(buffer.content).toBe('甲子丙丁');
+  });
+
+  test('waits for a running composition, and what is written until then joins it', () => {
+    const { view, buffer, type, changeElsewhere } = open('甲乙');
+    const composing = vi.spyOn(view, 'compositionStarted', 'get').mockReturnValue(true);
+    type(2, 'ni');
+    changeElsewhere('子甲乙ni');
+    changeElsewhere('子丑甲乙ni');
+    expect(view.state.doc.toString()).toBe('甲乙ni');
+    view.dispatch({ changes: { from: 2, to: 4, insert: '你' }, userEvent: 'input.type.compose' });
+    expect(buffer.content).toBe('子丑甲乙你');
+
+    vi.useFakeTimers();
+    composing.mockReturnValue(false);
+    view.contentDOM.dispatchEvent(new Event('compositionend'));
+    vi.runAllTimers();
+    vi.useRealTimers();
+    expect(view.state.doc.toString()).toBe('子丑甲乙你');
+  });
+});

@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { HeldBridge } from '../../tests/held-bridge';
+import { autosave, keepDrafts } from './drafts-and-autosave';
+import type { PaneBuffer } from './pane-document';
+
+let buffer: PaneBuffer;
+let bridge: HeldBridge;
+let end = () => {};
+const listeners = new Set<() => void>();
+
+const document = {
+  buffer: () => buffer,
+  subscribe(listener: () => void) {
+    listeners.add(listener);
+    return () => listeners.delete(listener);
+  },
+};
+
+function change(fields: Partial<PaneBuffer>): void {
+  buffer = { ...buffer, ...fields };
+  for (const listener of listeners) listener();
+}
+const type = (content: string) => change({ content, dirty: true });
+const drafts = () => bridge.asked.map(({ sent }) => (sent as { content: string }).content);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  bridge = new HeldBridge();
+  const clean = { content: '', dirty: false, loading: false, saving: false };
+  buffer = { identity: Symbol('document'), relPath: '正文/1.md', name: '1.md', ...clean };
+});
+afterEach(() => {
+  end();
+  vi.useRealTimers();
+});
+
+test('a draft is written after a pause, and every five seconds while nobody pauses', () => {
+  end = keepDrafts(document, '/书');
+  type('一');
+  vi.advanceTimersByTime(1199);
+  expect(drafts()).toEqual([]);
+  vi.advanceTimersByTime(1);
+  expect(drafts()).toEqual(['一']);
+
+  for (let second = 0.5; second <= 12; second += 0.5) {
+    type(`一${second}`);
+    vi.advanceTimersByTime(500);
+  }
+  expect(drafts()).toEqual(['一', '一5', '一10']);
+});
+
+test('a pane that goes writes its draft at once, unless the text was saved or dropped', () => {
+  end = keepDrafts(document, '/书');
+  type('一');
+  end();
+  expect(drafts()).toEqual(['一']);
+
+  end = keepDrafts(document, '/书');
+  change({ content: '', dirty: false });
+  end();
+  expect(drafts()).toEqual(['一']);
+});
+
+test('a text is saved after a pause, and one that could not be saved only when it changes', async () => {
+  const save = vi.fn(async () => {
+    change({ saving: true });
+    change({ saving: false });
+    return false;
+  });
+  end = autosave(document, save);
+  type('一');
+  await vi.advanceTimersByTimeAsync(1499);
+  expect(save).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(save).toHaveBeenCalledTimes(1);
+  type('一二');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(save).toHaveBeenCalledTimes(2);
+});
+
+test('a text that was put back from a draft is left to the writer', async () => {
+  const save = vi.fn(async () => true);
+  end = autosave(document, save);
+  change({ content: '一', dirty: true, recoveredFromDraft: true });
+  type('一二');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(save).not.toHaveBeenCalled();
+});

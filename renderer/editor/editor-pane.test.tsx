@@ -1,0 +1,78 @@
+// @vitest-environment happy-dom
+import { undo } from '@codemirror/commands';
+import { EditorView } from '@codemirror/view';
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FakeBackEnd } from '../../tests/workspace-back-end';
+import { setDockApi } from '../state/tab-bridge';
+import { useWorkspaceStore } from '../state/workspace-store';
+import { NovelEditorPane, type NovelEditorPaneProps, type StandaloneBuffer } from './editor-pane';
+
+const CHAPTER = '正文/1.md';
+const store = useWorkspaceStore.getState;
+let backEnd: FakeBackEnd;
+let root: Root;
+
+const show = (...panes: NovelEditorPaneProps[]) =>
+  act(async () => root.render(panes.map((props) => <NovelEditorPane key={`${props.isSecondary}`} {...props} />)));
+const views = () =>
+  [...document.querySelectorAll<HTMLElement>('.cm-editor')].map((dom) => EditorView.findFromDOM(dom)!);
+const texts = () => views().map((view) => view.state.doc.toString());
+const type = (view: EditorView, insert: string) =>
+  act(async () => view.dispatch({ changes: { from: view.state.doc.length, insert }, userEvent: 'input.type' }));
+
+beforeEach(async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  setDockApi({ panels: [] } as never);
+  backEnd = new FakeBackEnd({ '/书': { [CHAPTER]: '一', '正文/2.md': '二' } });
+  await store().openWorkspace('/书');
+  await store().openFile(CHAPTER);
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+});
+afterEach(() => act(async () => root.unmount()));
+
+test('two panes of one document show one text, and each undoes only its own', async () => {
+  await show({ relPath: CHAPTER }, { relPath: CHAPTER, isSecondary: true });
+  const [tab, side] = views();
+  await type(tab!, '甲');
+  await type(side!, '乙');
+  expect(texts()).toEqual(['一甲乙', '一甲乙']);
+  await act(async () => undo(side!));
+  expect(texts()).toEqual(['一甲', '一甲']);
+  await act(async () => undo(side!));
+  expect(store().openFiles[CHAPTER]).toMatchObject({ content: '一甲', dirty: true });
+});
+
+test('a side pane saves when it is left', async () => {
+  await show({ relPath: CHAPTER, isSecondary: true });
+  await type(views()[0]!, '甲');
+  await show();
+  expect(backEnd.workspaces['/书']![CHAPTER]).toBe('一甲');
+});
+
+test('a window of its own may show a typed text late, and never takes it back', async () => {
+  const onChange = vi.fn();
+  const buffer: StandaloneBuffer = {
+    relPath: CHAPTER,
+    name: '1.md',
+    content: '一',
+    savedContent: '一',
+    dirty: false,
+    recoveredFromDraft: false,
+    loading: false,
+    saving: false,
+    onChange,
+    onSave: async () => true,
+  };
+  await show({ relPath: CHAPTER, standaloneBuffer: buffer });
+  await type(views()[0]!, '甲');
+  await type(views()[0]!, '乙');
+  expect(onChange.mock.calls).toEqual([['一甲'], ['一甲乙']]);
+  for (const content of ['一', '一甲', '一甲乙']) {
+    await show({ relPath: CHAPTER, standaloneBuffer: { ...buffer, content } });
+    expect(texts()).toEqual(['一甲乙']);
+  }
+  await show({ relPath: CHAPTER, standaloneBuffer: { ...buffer, content: '别处写的' } });
+  expect(texts()).toEqual(['别处写的']);
+});
