@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -78,6 +78,17 @@ test.each(['岫檀铃蓝', '暗夜岫檀铃'])('nothing serious keeps anybody ou
   await page.getByText('全部作品').waitFor();
   expect(await seriousFaults(page)).toEqual([]);
   await tab('退潮以后').click();
+});
+
+test('a window with unsaved text asks before it closes, and saves it', async () => {
+  await page.locator('.cm-content').click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('“看一眼，也算借。”');
+  await page.evaluate(() => void novelApi!.window.close());
+  await page.getByRole('dialog', { name: '关闭窗口前保存未保存修改' }).waitFor();
+  await button('保存全部并关闭').click();
+  expect(await program.exitCode()).toBe(0);
+  expect(readFileSync(join(vault, CHAPTER), 'utf8')).toContain('“看一眼，也算借。”');
 });
 
 function write(file: string, text: string): void {
