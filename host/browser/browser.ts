@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { Pipe, type Session } from './pipe';
 
 export interface BrowserOptions {
@@ -49,6 +50,7 @@ export class Browser {
   version = '';
   #life: Life | null = null;
   #lastKey = 0;
+  #early: Promise<OpenedPage> | null = null;
   /** Pages that were asked for, by the key in their blank page's address. */
   readonly #waiting = new Map<string, Waiting>();
 
@@ -58,12 +60,36 @@ export class Browser {
     private readonly onEnd: () => void,
   ) {}
 
-  async openPage({ title, background, bounds }: BlankPage): Promise<OpenedPage> {
+  /**
+   * Opens the window with which the program's last run began, before anybody asks for it: the
+   * program prepares while the browser starts.
+   */
+  openEarly(): void {
+    const blank = this.#readFirstWindow();
+    if (!blank || this.options.headless) return;
+    this.#early = this.#open(blank);
+    this.#early.catch(() => {});
+  }
+
+  async openPage(blank: BlankPage): Promise<OpenedPage> {
+    const early = this.#early;
+    this.#early = null;
+    if (early || this.#lastKey === 0) this.#writeFirstWindow(blank);
+    const page = await (early ?? this.#open(blank));
+    const { windowId } = await page.session.send<{ windowId: number }>('Browser.getWindowForTarget');
+    await page.session.send('Browser.setWindowBounds', { windowId, bounds: blank.bounds });
+    return page;
+  }
+
+  /** Ends the process and all it shows, asking nobody. */
+  close(): void {
+    this.#life?.pipe.browser.send('Browser.close').catch(() => {});
+  }
+
+  #open({ title, background, bounds }: BlankPage): Promise<OpenedPage> {
     this.#lastKey += 1;
     const key = String(this.#lastKey);
     const address = `${blankAddress(title, background)}#${key}`;
-    // Between two pages the browser shows a colour of its own: white, unless it is told to be dark.
-    const look = isDark(background) ? ['--force-dark-mode'] : [];
     const opened = new Promise<OpenedPage>((resolve, reject) => this.#waiting.set(key, { resolve, reject }));
     if (this.options.headless) {
       const { pipe, ready } = this.#life ?? this.#start(['--headless=new', '--no-startup-window']);
@@ -72,18 +98,37 @@ export class Browser {
       const life = this.#life;
       void life.ready.then(() => this.#sendMessenger(life, `--app=${address}`));
     } else {
-      this.#start([`--app=${address}`, `--window-size=${bounds.width},${bounds.height}`, ...look]);
+      this.#start([
+        `--app=${address}`,
+        // This size holds for every later window too, until it gets its own before it is on the screen.
+        `--window-size=${bounds.width},${bounds.height}`,
+        // Between two pages the browser shows a colour of its own: white, unless it is told to be dark.
+        ...(isDark(background) ? ['--force-dark-mode'] : []),
+      ]);
     }
-    const page = await opened;
-    // The size above holds for every later window too, which is not on the screen yet.
-    const { windowId } = await page.session.send<{ windowId: number }>('Browser.getWindowForTarget');
-    await page.session.send('Browser.setWindowBounds', { windowId, bounds });
-    return page;
+    return opened;
   }
 
-  /** Ends the process and all it shows, asking nobody. */
-  close(): void {
-    this.#life?.pipe.browser.send('Browser.close').catch(() => {});
+  get #firstWindowFile(): string {
+    return join(this.options.profile, 'first-window.json');
+  }
+
+  #readFirstWindow(): BlankPage | null {
+    try {
+      const { title, background, bounds } = JSON.parse(readFileSync(this.#firstWindowFile, 'utf8'));
+      const [width, height] = [Number(bounds.width), Number(bounds.height)];
+      return { title: String(title), background: String(background), bounds: { width, height } };
+    } catch {
+      return null;
+    }
+  }
+
+  /** Only a convenience: without it the next run opens its window a little later. */
+  #writeFirstWindow(blank: BlankPage): void {
+    try {
+      mkdirSync(this.options.profile, { recursive: true });
+      writeFileSync(this.#firstWindowFile, JSON.stringify(blank));
+    } catch {}
   }
 
   #start(args: string[]): Life {

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import type { DesktopHost, RequestHandler, WindowOptions } from '../index';
+import type { DesktopHost, Dialogs, HostWindow, RequestHandler, WindowOptions } from '../index';
 import { Lifecycle } from '../lifecycle';
 import { readClipboardText } from '../system/clipboard';
 import { systemDialogs } from '../system/dialogs';
@@ -44,6 +44,8 @@ class BrowserHost implements DesktopHost {
   #lastId = 0;
   #open: BrowserWindow[] = [];
   #ends: number[] = [];
+  /** The windows of all messages that are open. */
+  readonly #asked: (HostWindow | null | undefined)[] = [];
   readonly #lifecycle = new Lifecycle(
     () => this.#open,
     (code) => this.exit(code),
@@ -82,6 +84,7 @@ class BrowserHost implements DesktopHost {
       },
       () => this.#browserEnded(),
     );
+    browser.openEarly();
     this.#browser = browser;
     this.#surroundings = {
       pageAddress: this.pageAddress,
@@ -89,6 +92,7 @@ class BrowserHost implements DesktopHost {
       scripts: { page: script('page'), isolated: script('isolated') },
       openPage: (blank) => browser.openPage(blank),
       request: (window, fromMainFrame, channel, sent) => this.#handler({ window, fromMainFrame }, channel, sent),
+      hangs: (window) => void this.#offerToEnd(window).catch(() => {}),
       closed: (window) => {
         this.#open = this.#open.filter((other) => other !== window);
         this.#lifecycle.windowClosed();
@@ -136,10 +140,40 @@ class BrowserHost implements DesktopHost {
     return (await acquireInstanceLock(this.#userDataPath, () => this.#lifecycle.launchedAgain())) !== null;
   }
 
-  readonly dialogs = systemDialogs(this.openDialogWindow, isHeadless());
+  readonly dialogs: Dialogs = this.#countQuestions(systemDialogs(this.openDialogWindow, isHeadless()));
   readonly shell = systemShell;
   readonly clipboard = { readText: () => readClipboardText() };
   readonly secrets = new KeyringSecrets();
+
+  /** Knows for which windows a message is open. */
+  #countQuestions(dialogs: Dialogs): Dialogs {
+    const showMessage: Dialogs['showMessage'] = async (options, parent) => {
+      this.#asked.push(parent);
+      try {
+        return await dialogs.showMessage(options, parent);
+      } finally {
+        this.#asked.splice(this.#asked.indexOf(parent), 1);
+      }
+    };
+    return { ...dialogs, showMessage };
+  }
+
+  /** The browser lets a hanging page's window stay whatever the person does, so the host asks them. */
+  async #offerToEnd(window: HostWindow): Promise<void> {
+    if (this.#asked.includes(window)) return;
+    const button = await this.dialogs.showMessage(
+      {
+        type: 'warning',
+        title: '窗口无响应',
+        message: '当前窗口长时间未响应，是否强制关闭？（未保存的改动将由草稿恢复机制尽力保留）',
+        buttons: ['继续等待', '强制关闭'],
+        defaultButton: 0,
+        cancelButton: 0,
+      },
+      window,
+    );
+    if (button === 1) window.destroy();
+  }
 
   /** Closed windows ended it, or something else did: then its windows come back. */
   #browserEnded(): void {

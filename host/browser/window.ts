@@ -15,6 +15,8 @@ export interface Surroundings {
   readonly scripts: BridgeScripts;
   openPage(blank: BlankPage): Promise<OpenedPage>;
   request(window: HostWindow, fromMainFrame: boolean, channel: string, sent: unknown): Promise<unknown>;
+  /** The window's page has not answered for long, and with it the window's close button. */
+  hangs(window: HostWindow): void;
   /** The window has just been destroyed. */
   closed(window: HostWindow): void;
 }
@@ -52,7 +54,6 @@ export class BrowserWindow implements HostWindow {
   #route: string | undefined;
   #isReady = false;
   #lastCrash = 0;
-  #lastSilence = 0;
   /** The next unload is the host's own doing. */
   #mayUnload = false;
   #page: Promise<OpenedPage>;
@@ -150,7 +151,11 @@ export class BrowserWindow implements HostWindow {
       if (!withBrowser) this.#gone();
     });
     session.on('Inspector.targetCrashed', () => this.#crashed());
-    watchHeartbeat(session, (silence) => this.#hangs(silence));
+    watchHeartbeat(
+      session,
+      () => this.#notices.emit('unresponsive'),
+      () => this.around.hangs(this),
+    );
     session.on('Page.domContentEventFired', () => {
       this.hasCrashed = false;
       void this.#applyTitle();
@@ -196,12 +201,6 @@ export class BrowserWindow implements HostWindow {
     this.hasCrashed = true;
     this.#notices.emit('page-gone');
     if (isFirst) void this.#send('Page.reload');
-  }
-
-  #hangs(silence: number): void {
-    if (silence < this.#lastSilence) this.#lastSilence = 0;
-    if (this.#lastSilence === 0) this.#notices.emit('unresponsive');
-    this.#lastSilence = silence;
   }
 
   /** The person closes the window, or the host itself leads the page elsewhere. */

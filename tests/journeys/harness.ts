@@ -36,13 +36,10 @@ export class Program {
     for (const stream of [process.stdout, process.stderr]) stream?.on('data', (text) => (this.output += text));
   }
 
-  static async start(options: ProgramOptions = {}): Promise<Program> {
+  static start(options: ProgramOptions = {}): Program {
     const home = options.home ?? mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
     mkdirSync(join(home, 'documents'), { recursive: true });
     writeFileSync(join(home, 'dialogs.json'), JSON.stringify(options.dialogs ?? []));
-    const portFile = join(home, 'config/Quilvane/browser/DevToolsActivePort');
-    rmSync(portFile, { force: true });
-
     const child = spawn(process.execPath, [MAIN], {
       env: {
         ...process.env,
@@ -55,13 +52,7 @@ export class Program {
         ...options.env,
       },
     });
-    const program = new Program(home, child);
-    const port = await program.until(
-      'the browser',
-      () => existsSync(portFile) && readFileSync(portFile, 'utf8').split('\n')[0],
-    );
-    program.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-    return program;
+    return new Program(home, child);
   }
 
   /** The page of the main window. */
@@ -72,6 +63,14 @@ export class Program {
   /** The page of the pop-out whose route begins like this, such as "popout?file=". */
   popout(route: string): Promise<Page> {
     return this.#page(route, (fragment) => fragment.startsWith(route));
+  }
+
+  /** The process id of the browser that shows the windows. */
+  async browserPid(): Promise<number> {
+    const browser = await this.until('the browser', () => this.#attach());
+    const session = await browser.newBrowserCDPSession();
+    const { processInfo } = await session.send('SystemInfo.getProcessInfo');
+    return processInfo.find(({ type }) => type === 'browser')!.id;
   }
 
   /** The questions that the system's dialogs asked so far. */
@@ -121,12 +120,25 @@ export class Program {
     }
   }
 
-  async #page(what: string, fits: (fragment: string) => boolean): Promise<Page> {
-    const page = await this.until(what, () => {
-      const pages = this.#browser?.contexts().flatMap((context) => context.pages()) ?? [];
-      return pages.find((page) => page.url().startsWith('https:') && fits(new URL(page.url()).hash.slice(1)));
+  #page(what: string, fits: (fragment: string) => boolean): Promise<Page> {
+    return this.until(what, async () => {
+      const pages = (await this.#attach())?.contexts().flatMap((context) => context.pages()) ?? [];
+      const page = pages.find((page) => page.url().startsWith('https:') && fits(new URL(page.url()).hash.slice(1)));
+      // Its window, or the whole browser, may go away at any moment.
+      const isReady = await page?.evaluate(() => novelApi !== undefined).catch(() => false);
+      return isReady ? page : null;
     });
-    await page.waitForFunction(() => 'novelApi' in window);
-    return page;
+  }
+
+  /** To the browser that runs now: the program starts another one when it has ended. */
+  async #attach(): Promise<Browser | null> {
+    if (this.#browser?.isConnected()) return this.#browser;
+    try {
+      const [port] = readFileSync(join(this.userData, 'browser/DevToolsActivePort'), 'utf8').split('\n');
+      this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      return this.#browser;
+    } catch {
+      return null;
+    }
   }
 }

@@ -1,20 +1,43 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { PAGE_WORLD } from '#shared/page-channel';
 import { Program } from './harness';
 
 let program: Program;
 let page: Page;
 
-beforeAll(async () => {
-  program = await Program.start();
+beforeEach(async () => {
+  program = Program.start();
   page = await program.mainPage();
 });
-afterAll(() => program?.stop());
+afterEach(() => program.stop());
 
-test('the page reaches the back end through novelApi', async () => {
-  const info = await page.evaluate(() => window.novelApi?.getAppInfo());
-  expect(info).toMatchObject({ ok: true, data: { appName: '岫檀铃', platform: process.platform } });
+const getInfo = (page: Page) => page.evaluate(() => novelApi?.getAppInfo());
+
+const isAlive = (pid: number) => {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+};
+
+test('the page reaches the back end, and nothing else', async () => {
+  expect(await getInfo(page)).toMatchObject({ ok: true, data: { appName: '岫檀铃', platform: process.platform } });
+
+  const address = page.url();
+  const refused = await page.evaluate(async () => {
+    const opened = window.open('mailto:someone@example.com');
+    const fetched = await fetch('https://example.com/').catch(() => null);
+    location.href = 'https://example.com/';
+    // The answer comes after the browser has dealt with the line above.
+    await novelApi?.getAppInfo();
+    return [opened, fetched];
+  });
+  expect(refused).toEqual([null, null]);
+  expect(page.url()).toBe(address);
 });
 
 test('a frame inside the page has no bridge, and is refused when it gets hold of the raw channel', async () => {
@@ -45,4 +68,48 @@ test('a frame inside the page has no bridge, and is refused when it gets hold of
     })`,
   });
   expect(JSON.parse(result.value)).toMatchObject({ value: { ok: false, code: 'UNTRUSTED_IPC_FRAME' } });
+});
+
+test('the page learns the path of a file it was given, and none of one it made', async () => {
+  const path = join(program.documents, '第一章 春雪.md');
+  writeFileSync(path, '雪落无声。');
+  await page.evaluate(() => {
+    document.body.innerHTML = '<input type="file">';
+  });
+  const session = await page.context().newCDPSession(page);
+  const { result } = await session.send('Runtime.evaluate', { expression: 'document.querySelector("input")' });
+  await session.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId });
+  const paths = await page.locator('input').evaluate((input) => {
+    const made = new File(['雪'], 'made.md');
+    return Promise.all([(input as HTMLInputElement).files?.[0], made].map((file) => novelApi?.getPathForFile(file)));
+  });
+  expect(paths).toEqual([path, '']);
+});
+
+test('closing the window asks its page first; with the last window the program ends', async () => {
+  const asked = page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        novelApi?.onWindowCloseCheck(({ requestId }) => resolve(requestId));
+      }),
+  );
+  await page.close({ runBeforeUnload: true });
+  const requestId = await asked;
+  void page
+    .evaluate((requestId) => novelApi?.window.confirmClose({ requestId, allow: true }), requestId)
+    .catch(() => {});
+  expect(await program.exitCode()).toBe(0);
+});
+
+test('when the browser dies, the window comes back', async () => {
+  const pid = await program.browserPid();
+  process.kill(pid, 'SIGKILL');
+  expect(await getInfo(await program.mainPage())).toMatchObject({ ok: true });
+  expect(await program.browserPid()).not.toBe(pid);
+});
+
+test('when the program dies, no browser lingers', async () => {
+  const pid = await program.browserPid();
+  await program.kill();
+  await expect.poll(() => isAlive(pid), { timeout: 5000 }).toBe(false);
 });
