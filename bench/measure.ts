@@ -1,3 +1,4 @@
+import { readdirSync, statSync } from 'node:fs';
 import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -27,8 +28,14 @@ export function time(run: () => unknown, runs = 5): Promise<number> {
   });
 }
 
+/** Nothing may hold up others for longer than 50 ms. */
+export async function pause(what: string, run: () => Promise<unknown>): Promise<Measurement> {
+  const ms = await longestPause(run);
+  return { what: `longest pause while ${what}`, ms, floor: 'the limit', floorMs: 50, atMost: 1 };
+}
+
 /** The longest time for which nobody else gets a turn while the work runs; the middle of several runs. */
-export function longestPause(run: () => Promise<unknown>, runs = 3): Promise<number> {
+function longestPause(run: () => Promise<unknown>, runs = 3): Promise<number> {
   return middle(runs, async () => {
     let longest = 0;
     let last = performance.now();
@@ -46,6 +53,15 @@ export function longestPause(run: () => Promise<unknown>, runs = 3): Promise<num
     await looking;
     return longest;
   });
+}
+
+/** The bare walk that opening, searching and listing are compared with. */
+export function walk(folder: string, visit: (file: string) => void = () => {}): void {
+  for (const name of readdirSync(folder)) {
+    const path = join(folder, name);
+    if (statSync(path).isDirectory()) walk(path, visit);
+    else visit(path);
+  }
 }
 
 async function middle(runs: number, run: () => Promise<number>): Promise<number> {

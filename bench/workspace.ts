@@ -1,19 +1,10 @@
-import { mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { AppSettingsStore } from '../main/app';
-import { FileFactsStore } from '../main/book';
+import { startBookScans } from '../main/book';
 import { buildWorkspaceSnapshot, listBookshelfCatalog, searchWorkspaceFiles } from '../main/workspace';
-import { type Bench, longestPause, type Measurement, time } from './measure';
+import { type Bench, pause, time, walk } from './measure';
 import { LAST_WORDS, writeNovel } from './novel';
-
-/** The bare walk that opening, searching and listing are compared with. */
-function walk(folder: string, visit: (file: string) => void = () => {}): void {
-  for (const name of readdirSync(folder)) {
-    const path = join(folder, name);
-    if (statSync(path).isDirectory()) walk(path, visit);
-    else visit(path);
-  }
-}
 
 const bench: Bench = async (folder) => {
   const vault = join(folder, '书库');
@@ -21,15 +12,15 @@ const bench: Bench = async (folder) => {
   mkdirSync(join(folder, 'data'));
   const settingsStore = new AppSettingsStore(join(folder, 'data/settings.json'));
   settingsStore.update({ primaryVaultPath: vault });
-  const start = () => new FileFactsStore(join(folder, 'data/facts.db'));
-  let fileFacts = start();
-  const list = () => listBookshelfCatalog({ settingsStore, fileFacts, folders: { getPath: () => folder } });
+  const start = () => startBookScans(join(folder, 'data/facts.db'));
+  let bookScans = start();
+  const list = () => listBookshelfCatalog({ settingsStore, bookScans, folders: { getPath: () => folder } });
   const first = { floor: 'the first time', floorMs: await time(list, 1) };
   const again = await time(list);
-  fileFacts.close();
-  fileFacts = start();
+  await bookScans.close();
+  bookScans = start();
   const restarted = await time(list, 1);
-  fileFacts.close();
+  await bookScans.close();
   const novel = join(vault, '书1');
   const open = () => buildWorkspaceSnapshot(novel);
   const openVault = () => buildWorkspaceSnapshot(vault);
@@ -37,14 +28,10 @@ const bench: Bench = async (folder) => {
   if ((await search()).length !== 10) throw new Error('a search that reads everything finds each last line');
 
   const listAnew = () => {
-    fileFacts = new FileFactsStore();
+    bookScans = startBookScans();
     return list();
   };
 
-  const pause = async (what: string, run: () => Promise<unknown>): Promise<Measurement> => {
-    const ms = await longestPause(run);
-    return { what: `longest pause while ${what}`, ms, floor: 'the limit', floorMs: 50, atMost: 1 };
-  };
   const walked = { floor: 'a walk with stat', floorMs: await time(() => walk(novel)), atMost: 3 };
   const readAll = () => walk(vault, (file) => readFileSync(file, 'utf8'));
   return [

@@ -22,10 +22,11 @@ export function createNovelApi(transport: PageTransport): NovelApi {
 }
 
 function createGroup(transport: PageTransport, group: string, operations: Record<string, Operation>) {
-  const calls = Object.entries(operations).map(([name, { pack }]) => [
-    name,
-    (...args: unknown[]) => transport.request(`${group}:${name}`, pack ? pack(...args) : args[0]),
-  ]);
+  const calls = Object.entries(operations).map(([name, { pack, gather }]) => {
+    const ask = (sent: unknown) => transport.request(`${group}:${name}`, sent);
+    const request = gather ? gather(ask) : ask;
+    return [name, (...args: unknown[]) => request(pack ? pack(...args) : args[0])];
+  });
   return Object.freeze(Object.fromEntries(calls)) as Record<string, unknown>;
 }
 

@@ -14,3 +14,15 @@ export class SandboxError extends Error {
     super(message);
   }
 }
+
+/** A request to fill a gap of a chapter that cannot be carried out, or was ended. */
+export class ExpansionContractError extends Error {
+  override readonly name = 'ExpansionContractError';
+
+  constructor(
+    readonly code: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}

@@ -1,6 +1,7 @@
 /** How a book lies on disk: the names that both sides go by. */
 
 export const MANUSCRIPT_DIR_NAME = '正文';
+export const OUTLINE_DIR_NAME = '大纲';
 
 /** The hidden folder inside each book that holds its board, cards, order and preferences. */
 export const BOOK_CONFIG_DIR = '.quilvane';
@@ -19,4 +20,12 @@ export const AGENTS_FILENAME = 'AGENTS.md';
 export const CREATION_LOG_FILENAME = '创作日志.md';
 
 /** The folders of a book that hold its notes. */
-export const DEFAULT_MATERIAL_FOLDERS: readonly string[] = ['设定', '人物', '人设', '大纲', '角色', '世界观', '资料'];
+export const DEFAULT_MATERIAL_FOLDERS: readonly string[] = [
+  '设定',
+  '人物',
+  '人设',
+  OUTLINE_DIR_NAME,
+  '角色',
+  '世界观',
+  '资料',
+];

@@ -1,6 +1,6 @@
 import type { PushedEvents, SUBSCRIPTIONS } from './events';
 import type { IpcResult } from './ipc';
-import type { CallOf, SentBy } from './operation';
+import type { CallOf, SentBy, ToldBy } from './operation';
 import { anyWindow } from './operation';
 import { assistant, settings, skills } from './operations/agent';
 import { board, book, cards, expansion, exporting, foreshadow, graph, timeMachine } from './operations/book';
@@ -47,7 +47,7 @@ type At<C extends Channel> = C extends `${infer G extends Group}:${infer O}` ? T
 
 /** What a handler gets of the page's call: its one argument, or what the operation packs. */
 export type Sent<C extends Channel> = SentBy<At<C>>;
-export type Answer<C extends Channel> = Awaited<ReturnType<CallOf<At<C>>>>;
+export type Answer<C extends Channel> = ToldBy<At<C>>;
 
 type Call<O> = (...args: Parameters<CallOf<O>>) => Promise<IpcResult<Awaited<ReturnType<CallOf<O>>>>>;
 

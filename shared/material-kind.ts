@@ -2,10 +2,11 @@ import type { MaterialKind } from './records/book';
 
 /** What a note is about: what its front matter says, else what its path speaks of, folders included. */
 export function classifyMaterialKind(relPath: string, frontmatterKind?: unknown): MaterialKind {
-  const stated = KINDS.find((kind) => kind === frontmatterKind);
-  if (stated) return stated;
+  if (isMaterialKind(frontmatterKind)) return frontmatterKind;
   if (/大纲|细纲|剧情|outline/i.test(relPath)) return 'outline';
   return /角色|人设|人物|character/i.test(relPath) ? 'character' : 'setting';
 }
 
 const KINDS: readonly MaterialKind[] = ['outline', 'character', 'setting'];
+
+export const isMaterialKind = (kind: unknown): kind is MaterialKind => KINDS.some((known) => known === kind);

@@ -2,14 +2,17 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesktopHost } from '#host';
 import {
-  FileFactsStore,
   registerBoardIpcHandlers,
+  registerBoardScanIpcHandlers,
   registerCardIpcHandlers,
+  registerEditorIpcHandlers,
   registerForeshadowIpcHandlers,
   seedStarterWhiteboardIfEmpty,
+  startBookScans,
   syncBookBoardLinks,
   syncBookCardLinks,
   syncBookForeshadowLinks,
+  WritingStats,
 } from '../book';
 import { IpcRegistry } from '../ipc';
 import {
@@ -53,7 +56,7 @@ export async function createServices(
   registerAppIpc(ipc, { host, windows, getActiveWorkspaceRoot });
 
   const settings = new AppSettingsStore(inUserData('settings.json'));
-  const fileFacts = new FileFactsStore(inUserData('file-facts.sqlite'));
+  const bookScans = startBookScans(inUserData('file-facts.sqlite'));
   const timeMachine = await mayFail(
     'BookTimeMachineService',
     () => new BookTimeMachineService(inUserData('time-machine')),
@@ -82,7 +85,7 @@ export async function createServices(
   registerBookshelfIpcHandlers(ipc, {
     host,
     settingsStore: settings,
-    fileFacts,
+    bookScans,
     getMainWindow: () => windows.mainWindow,
     workspace: runtime,
     getProtectedPaths: () => [userDataPath, host.getPath('appData')],
@@ -92,6 +95,15 @@ export async function createServices(
   registerBoardIpcHandlers(ipc, windows);
   registerCardIpcHandlers(ipc, windows);
   registerForeshadowIpcHandlers(ipc, windows);
+  registerBoardScanIpcHandlers(ipc, windows, bookScans, settings);
+  registerEditorIpcHandlers(ipc, {
+    windows,
+    settings,
+    scans: bookScans,
+    writingStats: new WritingStats(bookScans, inUserData('daily-stats.json')),
+    getExpansionRunner: () => null,
+    getKbStore: () => null,
+  });
   registerSettingsIpcHandlers(ipc, {
     store: settings,
     getMainWindow: () => windows.mainWindow,
@@ -106,7 +118,7 @@ export async function createServices(
     settings,
     runtime,
     async dispose() {
-      await Promise.allSettled([runtime.stopWatcher()]);
+      await Promise.allSettled([runtime.stopWatcher(), bookScans.close()]);
       timeMachine?.closeAll();
     },
   };

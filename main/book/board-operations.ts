@@ -1,8 +1,7 @@
 import { readPathRequest } from '#shared/operation';
-import type { AutoOutlineItem, BoardDocument, OutlinePresetData } from '#shared/records/board';
-import type { EntityGraph } from '#shared/records/book';
+import type { BoardDocument } from '#shared/records/board';
 import { trimmedText } from '#shared/values';
-import type { MainWindowManager } from '../app';
+import type { AppSettingsStore, MainWindowManager } from '../app';
 import { SandboxError } from '../errors';
 import type { IpcRegistry } from '../ipc';
 import {
@@ -14,6 +13,8 @@ import {
 } from '../workspace';
 import { patchVaultBoard, readVaultBoard, writeVaultBoard } from './board';
 import { readImageDataUrl } from './images';
+import { savedPromptSyntax } from './prompt-syntax';
+import type { BookScans } from './scans';
 
 /** Answers the windows' story boards, what they show of other files, and the ways to and from a board's own window. */
 export function registerBoardIpcHandlers(ipc: IpcRegistry, windows: MainWindowManager): void {
@@ -74,25 +75,22 @@ export function registerBoardIpcHandlers(ipc: IpcRegistry, windows: MainWindowMa
   });
 }
 
-type MaybeLater<T> = T | Promise<T>;
-
-/** What is read from a book's documents for its board and its graph. */
-export interface BoardScans {
-  scanBookAutoOutline(book: ScopedBook): MaybeLater<AutoOutlineItem[]>;
-  scanOutlinePresetData(
-    book: ScopedBook,
-    wanted: { sourceDir?: string; relPaths?: string[] },
-  ): MaybeLater<OutlinePresetData>;
-  buildBookEntityGraph(book: ScopedBook, options: { includeOutline?: boolean }): MaybeLater<EntityGraph>;
-}
-
-export function registerBoardScanIpcHandlers(ipc: IpcRegistry, windows: MainWindowManager, scans: BoardScans): void {
+/** Answers what is read of a book's documents for its board and its graph. */
+export function registerBoardScanIpcHandlers(
+  ipc: IpcRegistry,
+  windows: MainWindowManager,
+  scans: Pick<BookScans, 'scanBookAutoOutline' | 'scanOutlinePresetData' | 'buildBookEntityGraph'>,
+  settings: Pick<AppSettingsStore, 'load'>,
+): void {
   ipc.register({
     'board:getAutoOutline': (request, { pageId }) =>
       scans.scanBookAutoOutline(resolveAuthorizedScopedBook(windows, pageId, request)),
     'board:getOutlinePresetData': (request, { pageId }) =>
       scans.scanOutlinePresetData(resolveAuthorizedScopedBook(windows, pageId, request), request),
     'graph:getEntityGraph': (request, { pageId }) =>
-      scans.buildBookEntityGraph(resolveAuthorizedScopedBook(windows, pageId, request), request),
+      scans.buildBookEntityGraph(resolveAuthorizedScopedBook(windows, pageId, request), {
+        includeOutline: request.includeOutline,
+        prompts: savedPromptSyntax(settings),
+      }),
   });
 }

@@ -1,14 +1,16 @@
 export { VaultBookAdapter } from './adapter';
 export { syncBookBoardLinks } from './board';
-export { type BoardScans, registerBoardIpcHandlers, registerBoardScanIpcHandlers } from './board-operations';
+export { registerBoardIpcHandlers, registerBoardScanIpcHandlers } from './board-operations';
+export { registerEditorIpcHandlers } from './book-operations';
 export { registerCardIpcHandlers } from './card-operations';
 export { syncBookCardLinks } from './cards';
 export type { DocumentAccess, DocumentBefore, WriteOptions } from './document-writes';
 export type { BookFileContent, BookMaterial } from './documents';
-export { type FileFacts, FileFactsStore } from './file-facts';
 export { registerForeshadowIpcHandlers } from './foreshadow-operations';
 export { syncBookForeshadowLinks } from './foreshadows';
 export * from './json-canvas';
 export type { CreationLogRead } from './memory';
 export { createDefaultBookPrefs, readBookPrefs, writeBookPrefs } from './prefs';
+export { type BookScans, createBookScans, startBookScans } from './scans';
 export { seedStarterWhiteboardIfEmpty } from './starter-board';
+export { WritingStats } from './writing-stats';

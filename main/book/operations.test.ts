@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createEmptyBoard } from '#shared/board/document';
 import type { CardCollection } from '#shared/records/cards';
 import { ScriptedHost, type ScriptedWindow } from '../../host/scripted';
+import { createDefaultSettings } from '../app/settings/normalize';
 import { MainWindowManager } from '../app/windows';
 import { IpcRegistry } from '../ipc';
 import { realPath } from '../workspace';
@@ -42,7 +43,7 @@ beforeEach(() => {
   });
   const ipc = new IpcRegistry(host, () => windows.mainWindow);
   registerBoardIpcHandlers(ipc, windows);
-  registerBoardScanIpcHandlers(ipc, windows, scans);
+  registerBoardScanIpcHandlers(ipc, windows, scans, { load: createDefaultSettings });
   registerCardIpcHandlers(ipc, windows);
   registerForeshadowIpcHandlers(ipc, windows);
   main = windows.createMainWindow('dark') as ScriptedWindow;

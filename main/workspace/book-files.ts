@@ -1,6 +1,16 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import {
+  closeSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  statSync,
+} from 'node:fs';
 import { dirname, join, resolve, sep } from 'node:path';
-import { BOOK_CONFIG_DIR } from '#shared/book-folder';
+import { BOOK_CONFIG_DIR, MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import { compareText } from '#shared/name-order';
 import { computeLineDiff, type LineDiffResult } from '#shared/text/line-diff';
 import { atomicWriteFile, jsonText } from '../atomic-write';
@@ -130,4 +140,25 @@ export function walkMarkdownFiles(
     }
   };
   walk(realFolder, relPrefix);
+}
+
+/** The files of a book's chapters; none when it has no manuscript folder of its own. */
+export function listChapterFiles(realBookRoot: string): string[] {
+  const chapters: string[] = [];
+  const manuscript = join(realBookRoot, MANUSCRIPT_DIR_NAME);
+  if (lstatSync(manuscript, { throwIfNoEntry: false })?.isDirectory()) {
+    walkMarkdownFiles(realBookRoot, manuscript, MANUSCRIPT_DIR_NAME, new Set(), (file) => chapters.push(file));
+  }
+  return chapters;
+}
+
+/** No more than the first bytes of a file. */
+export function readStart(path: string, length: number): Buffer {
+  const file = openSync(path, 'r');
+  try {
+    const start = Buffer.alloc(length);
+    return start.subarray(0, readSync(file, start, 0, length, 0));
+  } finally {
+    closeSync(file);
+  }
 }

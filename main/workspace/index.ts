@@ -3,6 +3,7 @@ export * from './book-files';
 export * from './bookshelf';
 export * from './chapter-order';
 export { DraftRecoveryStore } from './drafts';
+export { readVisibleEntries } from './entries';
 export { type FileOperationsRuntime, registerFileCrudIpcHandlers } from './file-operations';
 export { isPathInsideKnownVault } from './known-vaults';
 export * from './modes';

@@ -1,6 +1,8 @@
-import { anyWindow, mainWindow } from '../operation';
+import { type BookIndexRequest, gatherBookIndex } from '../gather-book-index';
+import { anyWindow, mainWindow, type Operation } from '../operation';
 import type { AutoOutlineItem, BoardDocument, BoardPatchOp, OutlinePresetData } from '../records/board';
 import type { BookIndex, BookPreferences, BookWritingStats, EntityGraph } from '../records/book';
+import type { BookIndexChanges } from '../records/book-index';
 import type { BookCard, CardCollection, CardExportRequest, CardExportResult, CardInput } from '../records/cards';
 import type {
   ExpansionGenerateRequest,
@@ -62,7 +64,10 @@ export const graph = {
 };
 
 export const book = {
-  getIndex: anyWindow<(payload: BookRequest) => BookIndex>(),
+  getIndex: {
+    caller: 'any',
+    gather: gatherBookIndex,
+  } as Operation<(payload: BookRequest) => BookIndex, BookIndexRequest, BookIndex | BookIndexChanges>,
   getWritingStats: anyWindow<(payload: BookRequest) => BookWritingStats>(),
   getPrefs: anyWindow<(payload: BookRequest) => BookPreferences>(),
   /** Theme and cover stay as stored unless they are given. */

@@ -21,6 +21,11 @@ export function keepEnd(text: string, max: number): string {
   return text.slice(splitsCharacter(text, from) ? from + 1 : from);
 }
 
+/** The beginning of a text that is longer than `max` units, "…" included, in its place. */
+export function shorten(text: string, max: number): string {
+  return text.length > max ? `${cutText(text, max - 1).trimEnd()}…` : text;
+}
+
 /** The text outside the given ranges, which stand in order and never overlap. */
 export function withoutRanges(text: string, ranges: readonly TextRange[]): string {
   let rest = '';

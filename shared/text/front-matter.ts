@@ -82,4 +82,4 @@ function readValue(value: string): string | string[] {
     .filter(Boolean);
 }
 
-const unquote = (value: string) => value.replace(/^['"]/, '').replace(/['"]$/, '');
+export const unquote = (value: string) => value.replace(/^['"]/, '').replace(/['"]$/, '');

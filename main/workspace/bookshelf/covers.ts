@@ -6,7 +6,6 @@ import {
   mkdirSync,
   openSync,
   readFileSync,
-  readSync,
   rmSync,
   statSync,
 } from 'node:fs';
@@ -22,7 +21,7 @@ import {
 import { atomicWriteFile } from '../../atomic-write';
 import { readBookPrefs, writeBookPrefs } from '../../book';
 import { BookConfigValidationError, SandboxError } from '../../errors';
-import { resolveBookConfigFile } from '../book-files';
+import { readStart, resolveBookConfigFile } from '../book-files';
 import { resolveExistingDir } from '../modes';
 import { assertNoSymlinkInChain, assertSafePathInput } from '../path-guards';
 import { isStrictlyInside, realPath } from '../paths';
@@ -155,16 +154,6 @@ function findBookCover<T>(realBookRoot: string, look: (path: string) => T | unde
     } catch {} // The next one may do.
   }
   return undefined;
-}
-
-function readStart(path: string, length: number): Buffer {
-  const file = openSync(path, 'r');
-  try {
-    const start = Buffer.alloc(length);
-    return start.subarray(0, readSync(file, start, 0, length, 0));
-  } finally {
-    closeSync(file);
-  }
 }
 
 export function validateCoverPresetId(presetId: unknown): CoverPresetId {

@@ -8,7 +8,7 @@ import { followUp } from '../../follow-up';
 import { detectWorkspaceMode } from '../modes';
 import { assertSafePathInput } from '../path-guards';
 import { canonicalizePath, isSameOrInside, realPath, sameCanonicalPath } from '../paths';
-import { collectBookStats, type ShelfSources } from './catalog';
+import type { ShelfSources } from './catalog';
 import { findBook, forgetBook, listBookshelfBookRoots } from './shelf';
 
 export interface DeletionOptions {
@@ -56,7 +56,7 @@ function identityOf(path: string): string {
 }
 
 export async function validateDeletableBookshelfBook(
-  { settingsStore, fileFacts }: Pick<ShelfSources, 'settingsStore' | 'fileFacts'>,
+  { settingsStore, bookScans }: Pick<ShelfSources, 'settingsStore' | 'bookScans'>,
   bookRoot: string,
   { expectedTitle, requireTitleConfirmation, protectedPaths = [] }: DeletionOptions,
 ): Promise<DeletableBook> {
@@ -81,7 +81,7 @@ export async function validateDeletableBookshelfBook(
     throw new SandboxError('FORBIDDEN_BOOK_DELETE', '目标目录不是有效的独立作品目录');
   }
 
-  const { wordCount } = await collectBookStats(fileFacts, realBookRoot);
+  const { wordCount } = await bookScans.countBook(realBookRoot);
   const mustConfirm = wordCount > 0 && (requireTitleConfirmation || expectedTitle !== undefined);
   if (mustConfirm && expectedTitle?.trim() !== book.title) {
     throw new SandboxError(

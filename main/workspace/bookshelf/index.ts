@@ -1,4 +1,4 @@
-export { collectBookStats, listBookshelfCatalog, type ShelfSources } from './catalog';
+export { listBookshelfCatalog, type ShelfSources } from './catalog';
 export { createDemoVaultWorkspace, seedDemoBookInDefaultPrimaryVault } from './default-vault';
 export { type BookshelfServices, type OpenWorkspace, registerBookshelfIpcHandlers } from './operations';
 export { assertRegisteredBookshelfBook, listBookshelfBookRoots, resolvePrimaryVaultPath } from './shelf';

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BookshelfCatalog } from '#shared/records/bookshelf';
 import { ScriptedHost, type ScriptedWindow } from '../../../host/scripted';
 import { AppSettingsStore } from '../../app';
-import { FileFactsStore } from '../../book';
+import { createBookScans } from '../../book';
 import { IpcRegistry } from '../../ipc';
 import { realPath } from '../paths';
 import { createDemoVaultWorkspace, seedDemoBookInDefaultPrimaryVault } from './default-vault';
@@ -42,7 +42,7 @@ beforeEach(() => {
   services = {
     host,
     settingsStore,
-    fileFacts: new FileFactsStore(),
+    bookScans: createBookScans(),
     getMainWindow: () => window,
     getProtectedPaths: () => [join(folder, 'data')],
     seedStarterBoard: vi.fn(),

@@ -49,12 +49,6 @@ test('a file that changes twice in one tick of the clock is never mistaken', asy
   }
 });
 
-test('a document as long as a book is read elsewhere', async () => {
-  const path = await write('长.md', '山雨欲来\n'.repeat(50_000));
-  expect(await new FileFactsStore().read([path])).toMatchObject([{ words: 200_000 }]);
-  expect(netWords.countNovelNetWords).not.toHaveBeenCalled();
-});
-
 test('facts outlast the process, and a spoilt database is made anew', async () => {
   const path = await write('甲.md', '山雨欲来');
   const database = join(folder, 'facts.db');

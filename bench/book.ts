@@ -1,0 +1,63 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { BookIndexPosition } from '#shared/records/book-index';
+import { countNovelNetWords } from '#shared/text/net-words';
+import { atomicWriteFile } from '../main/atomic-write';
+import { startBookScans, WritingStats } from '../main/book';
+import type { ScopedBook } from '../main/workspace';
+import { type Bench, pause, time, walk } from './measure';
+import { writeNovel } from './novel';
+
+const bench: Bench = async (folder) => {
+  const bookRoot = join(folder, '书');
+  writeNovel(bookRoot);
+  const book: ScopedBook = { workspaceRoot: bookRoot, bookRoot, bookId: '.', mode: 'single-book', vaultDir: null };
+  const scans = startBookScans();
+  const stats = new WritingStats(scans, join(folder, 'daily-stats.json'));
+  let since: BookIndexPosition | null = null;
+  /** Answers a page that asks for the index, and how much that sends it. */
+  const tellIndex = async () => {
+    let sent = 0;
+    do {
+      const changes = await scans.readIndexChanges(book, { syntax: 'double', prefix: 'AI' }, since);
+      sent += JSON.stringify(changes).length;
+      since = changes.position;
+    } while (since.isPartial);
+    return sent;
+  };
+  const openBook = () => {
+    since = null;
+    return Promise.all([tellIndex(), stats.read(book)]);
+  };
+  const openingMs = await time(openBook, 1);
+
+  const volume = join(bookRoot, '正文/第3卷');
+  const chapter = join(volume, readdirSync(volume)[0]!);
+  let saves = 0;
+  const saveChapter = () => atomicWriteFile(chapter, `第${++saves}次修改。${readFileSync(chapter, 'utf8')}`);
+  const follow = async () => {
+    saveChapter();
+    const [sent] = await Promise.all([tellIndex(), stats.read(book)]);
+    if (sent > 10_000) throw new Error(`a saved chapter sent the page ${sent} characters`);
+  };
+  return [
+    {
+      what: 'index and statistics of a novel after one chapter was saved',
+      ms: await time(follow),
+      floor: 'a walk with stat',
+      floorMs: await time(() => walk(bookRoot)),
+      atMost: 5,
+    },
+    {
+      what: 'the same for a novel that is opened for the first time',
+      ms: openingMs,
+      floor: 'reading it and counting its words',
+      floorMs: await time(() => walk(bookRoot, (file) => countNovelNetWords(readFileSync(file, 'utf8'))), 3),
+      atMost: 5,
+    },
+    await pause('index and statistics follow a saved chapter', follow),
+    await pause('a page is told the whole index', openBook),
+  ];
+};
+
+export default bench;

@@ -1,0 +1,8 @@
+import type { ExpansionSyntaxOptions } from '#shared/records/expansion';
+import type { AppSettingsStore } from '../app';
+
+/** How the user writes prompts in chapters; as the editor has it while nothing was chosen. */
+export function savedPromptSyntax(settings: Pick<AppSettingsStore, 'load'>): ExpansionSyntaxOptions {
+  const { syntax, prefix } = settings.load().expansionPrefs ?? { syntax: 'double', prefix: 'AI' };
+  return { syntax, prefix };
+}

@@ -1,0 +1,176 @@
+import { ENTITY_FOLDERS, entityTermsOf, isEntityNote } from '#shared/book-index';
+import type { BookNote } from '#shared/records/book';
+import type { BookIndexChanges, BookIndexPosition, IndexedLine, IndexedNote } from '#shared/records/book-index';
+import type { ExpansionSyntaxOptions } from '#shared/records/expansion';
+import { normalizeNoteBasename } from '#shared/text/wiki-links';
+import { takeTurns } from '../../turns';
+import type { ScopedBook } from '../../workspace';
+import type { BookFile, BookNoteFacts, FileFactsStore } from './file-facts';
+import { type BookNames, bookNames } from './mentions';
+import { collectNotes, describeNote, NoteLookup, workspacePath } from './notes';
+
+const MAX_BOOKS = 4;
+/** How much a page is told at once: more would hold up others while it is written out. */
+const MAX_TOLD_CHARS = 256 * 1024;
+
+/**
+ * Knows what the notes of the open books say of each other. Every answer is true to the files as they
+ * are now, yet only those that changed since the last one are looked through.
+ */
+export class BookIndexes {
+  readonly #indexes = new Map<string, HeldIndex>();
+
+  constructor(private readonly files: FileFactsStore) {}
+
+  /** For a page that puts the index together itself: what changed since it asked last. */
+  async readChanges(
+    book: ScopedBook,
+    prompts: ExpansionSyntaxOptions,
+    since: BookIndexPosition | null,
+  ): Promise<BookIndexChanges> {
+    const index = this.#indexOf(book);
+    if (!since?.isPartial || since.index !== index.id) await index.renew(prompts);
+    return index.changesSince(since);
+  }
+
+  #indexOf(book: ScopedBook): HeldIndex {
+    const key = `${book.workspaceRoot}\n${book.bookRoot}`;
+    const index = this.#indexes.get(key) ?? new HeldIndex(book, this.files);
+    this.#indexes.delete(key);
+    this.#indexes.set(key, index);
+    const [oldest] = this.#indexes.keys();
+    if (this.#indexes.size > MAX_BOOKS) this.#indexes.delete(oldest!);
+    return index;
+  }
+}
+
+/** A note as it was indexed last. */
+interface Entry {
+  facts: BookNoteFacts;
+  indexed: IndexedNote;
+  change: number;
+}
+
+let lastId = 0;
+
+/** The index of one book between two requests. */
+class HeldIndex {
+  readonly id = ++lastId;
+  /** By path from the workspace, in order. */
+  #entries: ReadonlyMap<string, Entry> = new Map();
+  /** The number of changes, and of the last one after which the notes may stand in another order. */
+  #change = 0;
+  #orderChange = 0;
+  /** Made anew when links may find another note by some name. */
+  #lookup = new NoteLookup<BookNote>([]);
+  #renewed: Promise<void> = Promise.resolve();
+
+  constructor(
+    private readonly book: ScopedBook,
+    private readonly files: FileFactsStore,
+  ) {}
+
+  /** One after the other, each on what the files hold when its turn comes. */
+  renew(prompts: ExpansionSyntaxOptions): Promise<void> {
+    this.#renewed = this.#renewed.catch(() => {}).then(() => this.#renew(prompts));
+    return this.#renewed;
+  }
+
+  changesSince(since: BookIndexPosition | null): BookIndexChanges {
+    const from = since?.index === this.id ? since.change : 0;
+    const changed = [...this.#entries.values()]
+      .filter(({ change }) => change > from)
+      .sort((a, b) => a.change - b.change);
+    const told: IndexedNote[] = [];
+    let change = from;
+    for (let chars = 0; told.length < changed.length && chars < MAX_TOLD_CHARS; ) {
+      const next = changed[told.length]!;
+      told.push(next.indexed);
+      chars += lengthOf(next.indexed);
+      change = next.change;
+    }
+    const isPartial = told.length < changed.length;
+    if (!isPartial) change = this.#change;
+    const isReordered = this.#orderChange > from && this.#orderChange <= change;
+    return {
+      bookId: this.book.bookId,
+      notes: told,
+      ...(isReordered && { order: [...this.#entries.keys()] }),
+      position: { index: this.id, change, isPartial },
+    };
+  }
+
+  async #renew(prompts: ExpansionSyntaxOptions): Promise<void> {
+    const { bookRoot } = this.book;
+    const files = collectNotes(bookRoot, [{ path: bookRoot, bookRelPath: '' }]);
+    const entities = await this.#describe(files.filter(({ bookRelPath }) => isInEntityFolder(bookRelPath)));
+    const terms = entityTermsOf(entities.map(({ note }) => note).filter(isEntityNote));
+    const notes = await this.#describe(files, bookNames(terms, prompts));
+
+    const last = [...this.#entries.values()];
+    const isRenamed =
+      notes.length !== last.length || notes.some(({ note }, i) => !hasSameNames(note, last[i]!.indexed.note));
+    const lookup = isRenamed ? new NoteLookup(notes.map(({ note }) => note)) : this.#lookup;
+    const turn = takeTurns();
+    const entries = new Map<string, Entry>();
+    let change = this.#change;
+    for (const { facts, note } of notes) {
+      const before = this.#entries.get(note.relPath);
+      let entry = before;
+      if (before?.facts !== facts || isRenamed) {
+        const indexed = { note, lines: this.#linesOf(note, facts, lookup) };
+        const isSame = before && JSON.stringify(before.indexed) === JSON.stringify(indexed);
+        entry = isSame ? { ...before, facts } : { facts, indexed, change: ++change };
+        await turn();
+      }
+      entries.set(note.relPath, entry!);
+    }
+    if (isRenamed) this.#orderChange = ++change;
+    this.#entries = entries;
+    this.#change = change;
+    this.#lookup = lookup;
+  }
+
+  async #describe(files: readonly BookFile[], names?: BookNames) {
+    const facts = await this.files.readNotes(files, names);
+    return files.flatMap((file, i) => {
+      const known = facts[i];
+      if (!known) return [];
+      const before = this.#entries.get(workspacePath(this.book, file.bookRelPath));
+      const note = before?.facts === known ? before.indexed.note : describeNote(this.book, file, known);
+      return { facts: known, note };
+    });
+  }
+
+  /** A plain mention counts only where the note has no link to the same target. */
+  #linesOf(source: BookNote, { links, mentions }: BookNoteFacts, lookup: NoteLookup<BookNote>): IndexedLine[] {
+    const lines = new Map<number, IndexedLine>();
+    const add = ({ lineNumber, snippet }: Omit<IndexedLine, 'links'>, link: IndexedLine['links'][number]) => {
+      const line = lines.get(lineNumber) ?? { lineNumber, snippet, links: [] };
+      lines.set(lineNumber, line);
+      if (!line.links.some(({ target }) => target === link.target)) line.links.push(link);
+    };
+    const reached = new Set([source.relPath]);
+    for (const link of links) {
+      for (const { relPath, title } of lookup.find(link.target)) {
+        if (relPath === source.relPath) continue;
+        reached.add(relPath);
+        add(link, { target: relPath, term: normalizeNoteBasename(link.target) || title, source: 'wikilink' });
+      }
+    }
+    for (const mention of mentions) {
+      const target = workspacePath(this.book, mention.target);
+      if (!reached.has(target)) add(mention, { target, term: mention.term, source: 'auto' });
+    }
+    return [...lines.values()].sort((a, b) => a.lineNumber - b.lineNumber);
+  }
+}
+
+const hasSameNames = (a: BookNote, b: BookNote) =>
+  a === b || (a.relPath === b.relPath && a.title === b.title && a.aliases.join('\n') === b.aliases.join('\n'));
+
+const isInEntityFolder = (bookRelPath: string) => ENTITY_FOLDERS.includes(bookRelPath.split('/', 1)[0]!);
+
+/** About, when written out. */
+const lengthOf = ({ note, lines }: IndexedNote) =>
+  lines.reduce((sum, { snippet, links }) => sum + snippet.length + 80 * links.length, note.summary.length + 300);

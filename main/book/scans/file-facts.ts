@@ -1,0 +1,209 @@
+import { rmSync, statSync } from 'node:fs';
+import Database from 'better-sqlite3';
+import { takeTurns } from '../../turns';
+import { type BookNames, bookNames } from './mentions';
+import { FACTS_VERSION, type NoteFacts, type NoteQuestion, readText, type TextFacts } from './text-facts';
+
+/** Many may hold the same record; nobody changes it. */
+export type FileFacts = Readonly<TextFacts & { /** When the file was last changed. */ mtimeMs: number }>;
+export type BookNoteFacts = Readonly<FileFacts & NoteFacts>;
+
+/** A document of a book: where it really lies, and its path from the book's folder. */
+export interface BookFile {
+  path: string;
+  bookRelPath: string;
+}
+
+/** The facts of a file and how it looked when they were taken. */
+interface Kept {
+  size: number;
+  ctimeMs: number;
+  facts: FileFacts;
+}
+
+/** What was asked about a document of an open book, and the answer. */
+interface KeptNote extends NoteQuestion {
+  /** What is known of the same text. */
+  facts: FileFacts;
+  note: BookNoteFacts;
+}
+
+/**
+ * How coarse the times of files may be: a file changed so recently may change again without showing it,
+ * and its facts are not kept. Any later change shows, as times hold fractions of a microsecond.
+ */
+const TIME_GRAIN_MS = 20;
+/** For how many documents the facts about notes are held: some books of thousands of chapters. */
+const MAX_NOTES = 20_000;
+const NO_NAMES = bookNames([], {});
+
+/**
+ * Knows facts about the documents of all books and reads a file again only after it has changed.
+ * Those that the shelf needs also last from one start to the next, in a database that may be deleted
+ * at any time. Requests at one time take turns.
+ */
+export class FileFactsStore {
+  readonly #kept = new Map<string, Kept>();
+  readonly #notes = new Map<string, KeptNote>();
+  #fresh = new Map<string, Kept>();
+  #table: FactsTable | null = null;
+
+  /** Without a path the facts last as long as the process. */
+  constructor(databasePath?: string) {
+    if (databasePath) this.#table = openFactsTable(databasePath);
+  }
+
+  /** The facts of each file in the order asked, null for one that cannot be read. */
+  read(paths: readonly string[]): Promise<(FileFacts | null)[]> {
+    return this.#readAll(paths, (path) => this.#current(path) ?? this.#readAnew(path).facts);
+  }
+
+  /**
+   * As `read`, with what the scans of an open book need. Without the names that its notes go by, the
+   * mentions are those of whatever names were looked for last.
+   */
+  async readNotes(files: readonly BookFile[], names?: BookNames): Promise<(BookNoteFacts | null)[]> {
+    const notes = await this.#readAll(files, ({ path, bookRelPath: relPath }) => {
+      const facts = this.#current(path);
+      const kept = this.#notes.get(path);
+      const wanted = names ?? kept?.names ?? NO_NAMES;
+      const known = facts && kept?.facts === facts && kept.names === wanted ? kept : null;
+      if (known) this.#keepNote(path, known);
+      return known?.note ?? this.#readAnew(path, { relPath, names: wanted }).note!;
+    });
+    const most = Math.max(MAX_NOTES, files.length);
+    for (const path of this.#notes.keys()) {
+      if (this.#notes.size <= most) break;
+      this.#notes.delete(path);
+    }
+    return notes;
+  }
+
+  /** What is known of a file without reading it: no more than when it was changed, if it is new or has changed. */
+  known(path: string): FileFacts | Pick<FileFacts, 'mtimeMs'> | null {
+    try {
+      return this.#current(path) ?? statSync(path);
+    } catch {
+      return null;
+    }
+  }
+
+  close(): void {
+    this.#withTable((table) => table.close());
+    this.#table = null;
+  }
+
+  async #readAll<Q, A>(questions: readonly Q[], read: (question: Q) => A): Promise<(A | null)[]> {
+    const turn = takeTurns();
+    const answers: (A | null)[] = [];
+    for (const question of questions) {
+      try {
+        answers.push(read(question));
+      } catch {
+        answers.push(null);
+      }
+      if (this.#fresh.size >= 1000) this.#store();
+      const wait = turn();
+      if (wait) await wait;
+    }
+    this.#store();
+    return answers;
+  }
+
+  /** What is known of a file, unless it has changed. */
+  #current(path: string): FileFacts | undefined {
+    const kept = this.#kept.get(path) ?? this.#fromTable(path);
+    const { size, ctimeMs, mtimeMs } = statSync(path);
+    const isUnchanged = kept?.size === size && kept.ctimeMs === ctimeMs && kept.facts.mtimeMs === mtimeMs;
+    return isUnchanged ? kept.facts : undefined;
+  }
+
+  /** What an open book wanted to know of a document it will ask again: all is read in one go. */
+  #readAnew(path: string, asked: NoteQuestion | undefined = this.#notes.get(path)) {
+    // Before the text is read, so that a change in between shows the next time.
+    const { size, mtimeMs, ctimeMs } = statSync(path);
+    const isSettled = Date.now() - ctimeMs >= TIME_GRAIN_MS;
+    const { text, note: found } = readText(path, asked);
+    const facts = { mtimeMs, ...text };
+    const note = found && { ...facts, ...found };
+    if (isSettled) {
+      this.#kept.set(path, { size, ctimeMs, facts });
+      this.#fresh.set(path, { size, ctimeMs, facts });
+      if (asked && note) this.#keepNote(path, { ...asked, facts, note });
+    }
+    return { facts, note };
+  }
+
+  /** The one asked for last is forgotten last. */
+  #keepNote(path: string, note: KeptNote): void {
+    this.#notes.delete(path);
+    this.#notes.set(path, note);
+  }
+
+  #fromTable(path: string): Kept | undefined {
+    const kept = this.#withTable((table) => table.read(path));
+    if (kept) this.#kept.set(path, kept);
+    return kept;
+  }
+
+  #store(): void {
+    if (this.#fresh.size > 0) this.#withTable((table) => table.write(this.#fresh));
+    this.#fresh = new Map();
+  }
+
+  /** A table that fails is done without. */
+  #withTable<T>(use: (table: FactsTable) => T): T | undefined {
+    try {
+      return this.#table ? use(this.#table) : undefined;
+    } catch (error) {
+      console.error('[Quilvane] facts about documents are no longer kept:', error);
+      this.#table = null;
+      return undefined;
+    }
+  }
+}
+
+const MAX_ROWS = 200_000;
+
+type FactsTable = ReturnType<typeof createFactsTable>;
+
+function openFactsTable(path: string): FactsTable | null {
+  try {
+    return createFactsTable(path);
+  } catch {
+    for (const ending of ['', '-wal', '-shm']) rmSync(path + ending, { force: true });
+  }
+  try {
+    return createFactsTable(path);
+  } catch (error) {
+    console.error('[Quilvane] facts about documents cannot be kept:', error);
+    return null;
+  }
+}
+
+function createFactsTable(path: string) {
+  const database = new Database(path);
+  database.pragma('journal_mode = WAL');
+  database.pragma('synchronous = NORMAL');
+  if (database.pragma('user_version', { simple: true }) !== FACTS_VERSION) {
+    database.exec('DROP TABLE IF EXISTS facts');
+    database.pragma(`user_version = ${FACTS_VERSION}`);
+  }
+  database.exec('CREATE TABLE IF NOT EXISTS facts (path TEXT PRIMARY KEY, size, ctimeMs, facts)');
+  // Rows of files that are gone are never asked for again; the oldest make room.
+  database.exec(`DELETE FROM facts WHERE rowid <= (SELECT max(rowid) FROM facts) - ${MAX_ROWS}`);
+
+  type Row = Omit<Kept, 'facts'> & { facts: string };
+  const select = database.prepare<[string], Row>('SELECT size, ctimeMs, facts FROM facts WHERE path = ?');
+  const insert = database.prepare('INSERT OR REPLACE INTO facts VALUES (?, ?, ?, ?)');
+  return {
+    read(path: string): Kept | undefined {
+      const row = select.get(path);
+      return row && { ...row, facts: JSON.parse(row.facts) };
+    },
+    write: database.transaction((rows: ReadonlyMap<string, Kept>) => {
+      for (const [path, { size, ctimeMs, facts }] of rows) insert.run(path, size, ctimeMs, JSON.stringify(facts));
+    }),
+    close: () => database.close(),
+  };
+}

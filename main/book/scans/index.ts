@@ -1,0 +1,35 @@
+import type { BookIndexPosition } from '#shared/records/book-index';
+import type { ExpansionSyntaxOptions } from '#shared/records/expansion';
+import { callWorker, type Remote } from '../../remote';
+import type { ScopedBook } from '../../workspace';
+import { scanBookAutoOutline } from './auto-outline';
+import { BookIndexes } from './book-index';
+import { countBook } from './count-book';
+import { buildBookEntityGraph, type GraphOptions } from './entity-graph';
+import { FileFactsStore } from './file-facts';
+import { scanOutlinePresetData } from './outline-presets';
+
+/**
+ * What is read of whole books: thousands of files each time, of which only those are opened that have
+ * changed. All of it rests on one store of facts. Folders and files are found by their real paths.
+ */
+export function createBookScans(databasePath?: string) {
+  const files = new FileFactsStore(databasePath);
+  const indexes = new BookIndexes(files);
+  return {
+    /** For the shelf and the statistics. */
+    countBook: (bookRoot: string, quick?: boolean) => countBook(files, bookRoot, quick),
+    readIndexChanges: (book: ScopedBook, prompts: ExpansionSyntaxOptions, since: BookIndexPosition | null) =>
+      indexes.readChanges(book, prompts, since),
+    buildBookEntityGraph: (book: ScopedBook, options: GraphOptions) => buildBookEntityGraph(files, book, options),
+    scanBookAutoOutline: (book: ScopedBook) => scanBookAutoOutline(files, book),
+    scanOutlinePresetData: async (book: ScopedBook, wanted: { sourceDir?: string; relPaths?: string[] }) =>
+      scanOutlinePresetData(book, wanted),
+    close: async () => files.close(),
+  };
+}
+
+export type BookScans = Remote<ReturnType<typeof createBookScans>>;
+
+/** In a thread of their own, so that nobody waits for them who did not ask. */
+export const startBookScans = (databasePath?: string): BookScans => callWorker('book-scans', databasePath);

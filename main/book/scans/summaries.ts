@@ -1,0 +1,57 @@
+import { cleanMarkdownForPrompt } from '#shared/text/clean-text';
+import { shorten } from '#shared/text/cut';
+
+/** Short forms of a note's text, for lists and boards. They take text that `cleanMarkdownForPrompt` has cleaned. */
+
+export const MAX_SUMMARY_CHARS = 280;
+const MAX_PREVIEW_CHARS = 120;
+const MAX_PREVIEW_LINES = 3;
+
+/** The beginning of the text on one line. */
+export const summarize = (cleaned: string) => shorten(onOneLine(cleaned), MAX_SUMMARY_CHARS);
+
+/** The first paragraph on one line; the first heading when there is none. */
+export function firstParagraph(cleaned: string): string {
+  const paragraph: string[] = [];
+  let heading = '';
+  for (const line of trimmedLines(cleaned)) {
+    const title = headingOf(line);
+    const text = title === undefined && !isSeparator(line) && withoutEmphasis(withoutMarkers(line));
+    if (text) paragraph.push(text);
+    else if (paragraph.length > 0) break;
+    heading ||= title ?? '';
+  }
+  return shorten(onOneLine(paragraph.join(' ') || heading), MAX_PREVIEW_CHARS);
+}
+
+/** The first lines of a text that say something; the first heading when none does. */
+export function extractBoardCleanPreview(raw: string): string {
+  const kept: string[] = [];
+  let heading = '';
+  for (const line of trimmedLines(cleanMarkdownForPrompt(raw))) {
+    const title = headingOf(line);
+    heading ||= title ?? '';
+    if (title !== undefined || isSeparator(line)) continue;
+    const text = onOneLine(withoutEmphasis(withoutLinks(withoutMarkers(line))));
+    if (text && kept.push(text) === MAX_PREVIEW_LINES) break;
+  }
+  return shorten((kept.join('\n') || heading).trim(), MAX_PREVIEW_CHARS);
+}
+
+const trimmedLines = (text: string) => text.split('\n').map((line) => line.trim());
+const onOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
+const headingOf = (line: string) => /^#{1,6}\s+(.*)$/.exec(line)?.[1];
+const isSeparator = (line: string) => line.startsWith('```') || /^([-*_])(\s*\1){2,}$/.test(line);
+
+const withoutMarkers = (line: string) =>
+  line
+    .replace(/^[-*+]\s+/, '')
+    .replace(/^\d+\.\s+/, '')
+    .replace(/^>\s?/, '');
+const withoutLinks = (line: string) =>
+  line.replace(/!\[[^\]]*\]\([^)]*\)/g, '').replace(/\[([^\]]*)\]\([^)]*\)/g, '$1');
+const withoutEmphasis = (line: string) =>
+  line
+    .replace(/\*\*([^*]+)\*\*/g, '$1')
+    .replace(/\*([^*]+)\*/g, '$1')
+    .replace(/`([^`]+)`/g, '$1');

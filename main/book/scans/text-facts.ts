@@ -1,0 +1,86 @@
+import { readFileSync } from 'node:fs';
+import { cleanMarkdownForPrompt } from '#shared/text/clean-text';
+import { extractAliasesFromFrontmatter, frontMatterEnd, parseSimpleFrontmatter } from '#shared/text/front-matter';
+import { countNovelNetWords } from '#shared/text/net-words';
+import { findWikiLinks } from '#shared/text/wiki-links';
+import { trimmedText } from '#shared/values';
+import { type BookNames, type Mention, snippetOf } from './mentions';
+import { type NoteRelation, readRelations } from './relations';
+import { firstParagraph, summarize } from './summaries';
+
+/** What the shelf and the statistics know of every document, also from one start to the next. */
+export interface TextFacts {
+  words: number;
+}
+
+/** To be raised whenever the facts above tell more or something else: all that was kept is then forgotten. */
+export const FACTS_VERSION = 1;
+
+/** What the index, the graph and the outline know of the documents of an open book. */
+export interface NoteFacts {
+  /** These two as the front matter has them. */
+  title?: string;
+  kind?: string;
+  aliases: string[];
+  relations: NoteRelation[];
+  /** The beginning of the text on one line. */
+  summary: string;
+  /** Its first paragraph. */
+  synopsis: string;
+  /** The line with which the text after the front matter begins. */
+  bodyLine: number;
+  /** Embeds are none. */
+  links: WrittenLink[];
+  mentions: Mention[];
+}
+
+/** A wiki link as it stands in a text. */
+export interface WrittenLink {
+  lineNumber: number;
+  snippet: string;
+  /** What stands before the first "|". */
+  target: string;
+  /** A remark in brackets right behind the link. */
+  label?: string;
+}
+
+/** Asked about a document of an open book. */
+export interface NoteQuestion {
+  /** Its path from the book's folder. */
+  relPath: string;
+  /** Of the notes of that book. */
+  names: BookNames;
+}
+
+export function readText(path: string, asked?: NoteQuestion): { text: TextFacts; note?: NoteFacts } {
+  const raw = readFileSync(path, 'utf8');
+  return { text: { words: countNovelNetWords(raw) }, note: asked && noteFactsOf(raw, asked) };
+}
+
+function noteFactsOf(raw: string, { relPath, names }: NoteQuestion): NoteFacts {
+  const text = raw.replace(/\r\n?/g, '\n');
+  const { frontmatter, body } = parseSimpleFrontmatter(text);
+  const cleaned = cleanMarkdownForPrompt(body, { stripFrontmatter: false });
+  return {
+    title: trimmedText(frontmatter.title),
+    kind: trimmedText(frontmatter.kind),
+    aliases: extractAliasesFromFrontmatter(frontmatter),
+    relations: readRelations(text),
+    summary: summarize(cleaned),
+    synopsis: firstParagraph(cleaned),
+    bodyLine: text.slice(0, frontMatterEnd(text)).split('\n').length,
+    links: text.includes('[[') ? text.split('\n').flatMap(linksOfLine) : [],
+    mentions: names.findIn(text, relPath),
+  };
+}
+
+function linksOfLine(line: string, index: number): WrittenLink[] {
+  if (!line.includes('[[')) return [];
+  const snippet = snippetOf(line);
+  return findWikiLinks(line).flatMap(({ embed, inner, to }) => {
+    const target = inner.split('|', 1)[0]!.trim();
+    if (embed || !target) return [];
+    const label = trimmedText(/^[ \t]*[(（]([^)）]{1,36})[)）]/.exec(line.slice(to))?.[1]);
+    return { lineNumber: index + 1, snippet, target, ...(label && { label }) };
+  });
+}

@@ -1,0 +1,84 @@
+import { readFileSync } from 'node:fs';
+import type { BookWritingStats } from '#shared/records/book';
+import { isPlainObject } from '#shared/values';
+import { atomicWriteJson } from '../atomic-write';
+import type { ScopedBook } from '../workspace';
+import { createDefaultBookPrefs, readBookPrefs } from './prefs';
+import type { BookScans } from './scans';
+
+/** A book's words on the last day on which somebody looked. */
+interface DayOfBook {
+  /** YYYY-MM-DD, local time. */
+  date: string;
+  /** At the first look of that day. */
+  baselineWords: number;
+  /** At the last one. */
+  lastWords: number;
+}
+
+/** Tells how much a book holds and how much of it is new today, and remembers where each day began. */
+export class WritingStats {
+  constructor(
+    private readonly scans: Pick<BookScans, 'countBook'>,
+    private readonly path: string,
+  ) {}
+
+  async read(book: ScopedBook, date = formatLocalDate(new Date())): Promise<BookWritingStats> {
+    const { wordCount: total } = await this.scans.countBook(book.bookRoot);
+    const baseline = this.#remember(book.bookRoot, date, total);
+    const goal = readDailyWordGoal(book.bookRoot);
+    const todayDelta = Math.max(0, total - baseline);
+    return {
+      bookId: book.bookId,
+      totalManuscriptWords: total,
+      todayDelta,
+      dailyWordGoal: goal,
+      progressPercent: goal > 0 ? Math.min(999, Math.round((todayDelta / goal) * 100)) : 0,
+      date,
+    };
+  }
+
+  /** Answers with how many words the day began. Nothing else runs between reading the file and writing it. */
+  #remember(bookRoot: string, date: string, lastWords: number): number {
+    const books = this.#load();
+    const last = books[bookRoot];
+    const baselineWords = last?.date === date ? last.baselineWords : lastWords;
+    if (last?.date !== date || last.lastWords !== lastWords) {
+      books[bookRoot] = { date, baselineWords, lastWords };
+      atomicWriteJson(this.path, { version: 1, books });
+    }
+    return baselineWords;
+  }
+
+  /** A file that cannot be understood holds nothing. */
+  #load(): Record<string, DayOfBook> {
+    const books: Record<string, DayOfBook> = {};
+    let stored: unknown;
+    try {
+      stored = JSON.parse(readFileSync(this.path, 'utf8'))?.books;
+    } catch (error) {
+      if (!(error instanceof SyntaxError) && (error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    }
+    for (const [bookRoot, day] of Object.entries(isPlainObject(stored) ? stored : {})) {
+      if (!isPlainObject(day) || typeof day.date !== 'string' || !Number.isFinite(day.baselineWords)) continue;
+      const baselineWords = day.baselineWords as number;
+      const lastWords = Number.isFinite(day.lastWords) ? (day.lastWords as number) : baselineWords;
+      books[bookRoot] = { date: day.date, baselineWords, lastWords };
+    }
+    return books;
+  }
+}
+
+/** The default when the book's preferences cannot be used. */
+function readDailyWordGoal(bookRoot: string): number {
+  try {
+    return readBookPrefs(bookRoot).dailyWordGoal;
+  } catch {
+    return createDefaultBookPrefs().dailyWordGoal;
+  }
+}
+
+function formatLocalDate(time: Date): string {
+  const two = (part: number) => String(part).padStart(2, '0');
+  return `${time.getFullYear()}-${two(time.getMonth() + 1)}-${two(time.getDate())}`;
+}

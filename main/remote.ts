@@ -1,0 +1,77 @@
+import { parentPort, type Worker } from 'node:worker_threads';
+import { startWorker } from './worker';
+
+/** Functions that run in a worker; what they take and answer is copied on the way. */
+export type Remote<Functions> = {
+  [Name in keyof Functions]: Functions[Name] extends (...args: infer Args) => infer Answer
+    ? (...args: Args) => Promise<Awaited<Answer>>
+    : never;
+};
+
+interface Call {
+  id: number;
+  name: string;
+  args: unknown[];
+}
+
+type Reply = { id: number } & ({ answer: unknown } | { failure: { message: string; code?: unknown } });
+
+/**
+ * Calls the functions that `<name>.worker.ts` offers. The worker starts at once, and anew with the
+ * next call should it ever fail. It keeps the process alive only while somebody waits for an answer.
+ */
+export function callWorker<Functions>(name: string, workerData?: unknown): Remote<Functions> {
+  const waiting = new Map<number, { resolve(answer: unknown): void; reject(error: Error): void }>();
+  let lastId = 0;
+  let worker: Worker | null = null;
+
+  const start = (): Worker => {
+    const started = startWorker(name, workerData);
+    const fail = (error: Error) => {
+      if (worker !== started) return;
+      worker = null;
+      for (const { reject } of waiting.values()) reject(error);
+      waiting.clear();
+    };
+    started.on('message', (reply: Reply) => {
+      const call = waiting.get(reply.id);
+      waiting.delete(reply.id);
+      if (waiting.size === 0) started.unref();
+      if ('answer' in reply) call?.resolve(reply.answer);
+      else call?.reject(Object.assign(new Error(reply.failure.message), { code: reply.failure.code }));
+    });
+    started.on('error', fail);
+    started.on('exit', () => fail(new Error(`the worker ${name} has ended`)));
+    started.unref();
+    return started;
+  };
+  worker = start();
+
+  const call = (name: string, args: unknown[]) =>
+    new Promise((resolve, reject) => {
+      worker ??= start();
+      const id = ++lastId;
+      worker.postMessage({ id, name, args } satisfies Call);
+      worker.ref();
+      waiting.set(id, { resolve, reject });
+    });
+  return new Proxy({} as Remote<Functions>, {
+    get: (_, name) =>
+      // Whoever awaits the object itself looks for a "then".
+      typeof name === 'string' && name !== 'then' ? (...args: unknown[]) => call(name, args) : undefined,
+  });
+}
+
+/** The worker's side. Calls that wait for something let others go on. */
+export function offer(functions: Record<string, (...args: never[]) => unknown>): void {
+  parentPort?.on('message', async ({ id, name, args }: Call) => {
+    let reply: Reply;
+    try {
+      reply = { id, answer: await functions[name]!(...(args as never[])) };
+    } catch (error) {
+      const { message = String(error), code } = error as { message?: string; code?: unknown };
+      reply = { id, failure: { message, code } };
+    }
+    parentPort?.postMessage(reply);
+  });
+}

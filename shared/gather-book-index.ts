@@ -1,0 +1,52 @@
+import { BookIndexMaker } from './book-index';
+import { type IpcResult, succeeded } from './ipc';
+import type { BookIndex } from './records/book';
+import type { BookIndexChanges, BookIndexPosition, IndexedNote } from './records/book-index';
+import type { BookRequest } from './records/workspace';
+
+/** Without `since` the back end answers the whole index at once. */
+export type BookIndexRequest = BookRequest & { since?: BookIndexPosition | null };
+
+/** What a page was told of one book, and the index made of it. */
+interface Known {
+  position: BookIndexPosition | null;
+  /** By path. */
+  notes: ReadonlyMap<string, IndexedNote>;
+  order: readonly string[];
+  index?: BookIndex;
+}
+
+const NOTHING: Known = { position: null, notes: new Map(), order: [] };
+
+/**
+ * Lets a page ask for the index of a book as often as it likes. It is told only what has changed, in
+ * several steps if that is much, and gets the whole each time: the same object when nothing changed.
+ */
+export function gatherBookIndex(ask: (sent: BookIndexRequest) => Promise<IpcResult<BookIndex | BookIndexChanges>>) {
+  const books = new Map<string, { known: Known; maker: BookIndexMaker }>();
+  return async (request: BookRequest): Promise<IpcResult<BookIndex>> => {
+    const key = JSON.stringify([request.bookId, request.bookRoot]);
+    const { known: before, maker } = books.get(key) ?? { known: NOTHING, maker: new BookIndexMaker() };
+    let known = before;
+    for (;;) {
+      const answer = await ask({ ...request, since: known.position });
+      if (!answer.ok) return answer;
+      if (!('position' in answer.data)) return succeeded(answer.data);
+      known = withChanges(known, answer.data);
+      if (answer.data.position.isPartial) continue;
+
+      const listed = known.order.flatMap((path) => known.notes.get(path) ?? []);
+      const index = known.index ?? maker.make(answer.data.bookId, listed);
+      const notes = new Map(listed.map((indexed) => [indexed.note.relPath, indexed]));
+      books.set(key, { known: { ...known, notes, index }, maker });
+      return succeeded(index);
+    }
+  };
+}
+
+function withChanges(known: Known, { notes, order, position }: BookIndexChanges): Known {
+  const { notes: before, order: orderBefore, index } = known.position?.index === position.index ? known : NOTHING;
+  if (notes.length === 0 && !order) return { notes: before, order: orderBefore, index, position };
+  const changed = notes.map((indexed) => [indexed.note.relPath, indexed] as const);
+  return { notes: new Map([...before, ...changed]), order: order ?? orderBefore, position };
+}
