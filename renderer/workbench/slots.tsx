@@ -96,7 +96,9 @@ export const RightDockShell: FC<{
 export const CommandPalette: FC = empty;
 
 /** A new chapter, outline, character, setting … */
-export const CreateDocumentModal: FC = empty;
+export const CreateDocumentModal: FC = load(() =>
+  import('./create-document-modal').then((file) => file.CreateDocumentModal),
+);
 
 /** Save, discard or stay. */
 export const UnsavedChangesModal: FC = load(() =>
