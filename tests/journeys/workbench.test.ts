@@ -56,6 +56,11 @@ test('the left sidebar is dragged, dragged shut, and brought back from its edge'
   await page.mouse.up();
   await button('展开左侧目录栏').click();
   await hasWidth(342);
+
+  await button('切换左侧目录栏').click();
+  await hasWidth(0);
+  await page.keyboard.press('Control+Shift+F');
+  await page.getByLabel('搜索本书章节、大纲、人物与设定').and(page.locator(':focus')).waitFor();
 });
 
 test('focus mode leaves the text alone, and Escape ends it', async () => {
