@@ -49,7 +49,9 @@ export interface FilesTreeHandle {
 }
 
 /** The tree of the left sidebar. */
-export const SidebarFilesTree: FC<{ ref?: Ref<FilesTreeHandle> }> = empty;
+export const SidebarFilesTree: FC<{ ref?: Ref<FilesTreeHandle> }> = load(() =>
+  import('../books/files-tree').then((file) => file.SidebarFilesTree),
+);
 
 /** Takes the tree's place while there is a search text. */
 export const SidebarSearchPanel: FC<{ hideHeaderInput?: boolean }> = empty;

@@ -1,0 +1,64 @@
+import type { Virtualizer } from '@tanstack/react-virtual';
+import { type DragEvent, useMemo, useState } from 'react';
+import { moveEntry } from './tree-actions';
+import { dropIndex, type TreeRow } from './tree-model';
+
+/** Entries that are dragged inside the tree. Nobody else knows what to do with them. */
+const ENTRY_DND_MIME = 'application/x-quilvane-tree-entry';
+
+/** Puts entries of a folder in another order. The row that is dragged has to stay in the page. */
+export function useTreeDrag(
+  rows: readonly TreeRow[],
+  virtualizer: Virtualizer<HTMLDivElement, Element>,
+  select: (row: TreeRow) => void,
+) {
+  const [draggedId, setDraggedId] = useState<string | null>(null);
+  /** Where the entry would go: its place in the folder, and the line between the rows that shows it. */
+  const [target, setTarget] = useState<{ index: number; top: number } | null>(null);
+  // The rows may be other objects than when the drag began.
+  const dragged = useMemo(() => rows.find(({ node }) => node.id === draggedId), [rows, draggedId]);
+
+  const end = () => {
+    setDraggedId(null);
+    setTarget(null);
+  };
+
+  return {
+    dragged,
+    line: dragged && target && { top: target.top, level: dragged.level },
+    handlers: {
+      onDragStart(event: DragEvent) {
+        const id = (event.target as HTMLElement).dataset.id;
+        const row = rows.find(({ node }) => node.id === id);
+        if (!row) return;
+        event.dataTransfer.setData(ENTRY_DND_MIME, row.node.id);
+        event.dataTransfer.effectAllowed = 'move';
+        setDraggedId(row.node.id);
+        select(row);
+      },
+      onDragOver(event: DragEvent) {
+        if (!dragged) return;
+        const { top } = event.currentTarget.getBoundingClientRect();
+        const y = event.clientY - top + event.currentTarget.scrollTop;
+        const over = virtualizer.getVirtualItemForOffset(y);
+        if (!over) return;
+        const isLowerHalf = y > (over.start + over.end) / 2;
+        const index = dropIndex(rows, over.index + (isLowerHalf ? 1 : 0), dragged);
+        setTarget(index === null ? null : { index, top: isLowerHalf ? over.end : over.start });
+        if (index === null) return;
+        event.preventDefault();
+        event.dataTransfer.dropEffect = 'move';
+      },
+      onDragLeave(event: DragEvent) {
+        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setTarget(null);
+      },
+      onDrop(event: DragEvent) {
+        if (!dragged || !target) return;
+        event.preventDefault();
+        void moveEntry(dragged, target.index);
+        end();
+      },
+      onDragEnd: end,
+    },
+  };
+}
