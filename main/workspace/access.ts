@@ -21,6 +21,10 @@ export interface ScopedBook {
   vaultDir: string | null;
 }
 
+/** A path from the book's folder as windows know it: from the workspace. */
+export const fromWorkspace = ({ vaultDir, bookId }: ScopedBook, bookRelPath: string) =>
+  vaultDir ? `${bookId}/${bookRelPath}` : bookRelPath;
+
 export type FileAccessMode = 'read' | 'write' | 'rename' | 'open-popout';
 
 export interface FileAccess {

@@ -30,6 +30,8 @@ beforeEach(() => {
   });
   windows.createMainWindow('dark');
   windows.openPopoutWindow(getActiveWorkspaceRoot(), '甲/正文/a.md', '一');
+  const workspaceRoot = getActiveWorkspaceRoot();
+  windows.openBoardPopoutWindow({ workspaceRoot, bookId: '甲', bookRoot: join(workspaceRoot, '甲') });
 });
 afterEach(() => {
   service?.closeAll();
@@ -37,7 +39,7 @@ afterEach(() => {
 });
 
 test('a window keeps, lists and restores versions of its own book, by workspace paths too', async () => {
-  const [main, popout] = host.opened;
+  const [main, popout, board] = host.opened;
   const ask = (window = main!, channel = '', sent = {}) => host.request(window, `timeMachine:${channel}`, sent);
   const chapter = { bookId: '甲', relPath: '甲/正文/a.md' };
   const kept = await ask(popout, 'record', { ...chapter, content: '从前', trigger: 'save' });
@@ -51,6 +53,17 @@ test('a window keeps, lists and restores versions of its own book, by workspace 
   const restore = { bookId: '甲', snapshotId: data.id, currentEditorContent: '未存' };
   expect(await ask(popout, 'restore', restore)).toMatchObject(done({ restoredContent: '从前' }));
   expect(readFileSync(join(home, '书库/甲/正文/a.md'), 'utf8')).toBe('从前');
+
+  const other = service!.recordSnapshot({
+    bookRoot: join(home, '书库/甲'),
+    relPath: '正文/b.md',
+    content: '别章',
+    trigger: 'save',
+  });
+  const restoreOther = { bookId: '甲', snapshotId: other!.id };
+  expect(await ask(popout, 'restore', restoreOther)).toMatchObject({ code: 'FORBIDDEN_PATH' });
+  expect(await ask(board, 'restore', restore)).toMatchObject({ code: 'FORBIDDEN_WINDOW' });
+  expect(await ask(main, 'restore', restoreOther)).toMatchObject(done({ relPath: '正文/b.md' }));
 
   service?.closeAll();
   service = null;

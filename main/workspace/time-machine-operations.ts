@@ -1,6 +1,6 @@
 import { SandboxError } from '../errors';
 import type { IpcRegistry } from '../ipc';
-import { resolveAuthorizedScopedBook, type SenderScopes } from './access';
+import { fromWorkspace, resolveAuthorizedFileAccess, resolveAuthorizedScopedBook, type SenderScopes } from './access';
 import type { BookTimeMachineService } from './time-machine';
 
 /** Answers the bridge's chapter versions, to each window those of the books it may see. */
@@ -22,7 +22,18 @@ export function registerTimeMachineIpcHandlers(
     'timeMachine:list': (payload, { pageId }) =>
       service().listSnapshots(bookOf(payload, pageId), payload.relPath, payload.limit),
     'timeMachine:get': (payload, { pageId }) => service().getSnapshot(bookOf(payload, pageId), payload.snapshotId),
-    'timeMachine:restore': (payload, { pageId }) =>
-      service().restoreSnapshot(bookOf(payload, pageId), payload.snapshotId, payload),
+    'timeMachine:restore': (payload, { pageId }) => {
+      const timeMachine = service();
+      const book = resolveAuthorizedScopedBook(deps.windows, pageId, payload);
+      const binding = deps.windows.getPopoutBinding(pageId);
+      const chapter = binding && timeMachine.getSnapshot(book.bookRoot, payload.snapshotId);
+      // To restore a chapter is to write it, which a pop-out may do with its own document only.
+      if (chapter) {
+        const relPath = fromWorkspace(book, chapter.relPath);
+        const requireActiveRoot = () => book.workspaceRoot;
+        resolveAuthorizedFileAccess({ relPath, mode: 'write', isMainWindow: false, binding, requireActiveRoot });
+      }
+      return timeMachine.restoreSnapshot(book.bookRoot, payload.snapshotId, payload);
+    },
   });
 }

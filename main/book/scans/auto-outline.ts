@@ -3,6 +3,7 @@ import { MANUSCRIPT_DIR_NAME, OUTLINE_DIR_NAME } from '#shared/book-folder';
 import { stripDocExtension } from '#shared/document-file';
 import type { AutoOutlineItem } from '#shared/records/board';
 import {
+  fromWorkspace,
   isStrictlyInside,
   readBookOrderSafe,
   readVisibleEntries,
@@ -12,7 +13,6 @@ import {
   statIfThere,
 } from '../../workspace';
 import type { BookFile, FileFactsStore } from './file-facts';
-import { workspacePath } from './notes';
 
 const SECTIONS = [
   { id: 'section:outline', title: OUTLINE_DIR_NAME, fileKind: 'outline' },
@@ -47,7 +47,7 @@ export async function scanBookAutoOutline(store: FileFactsStore, book: ScopedBoo
         const known = facts.shift();
         if (!known) continue;
         const { title = stripDocExtension(name), synopsis, words: wordCount } = known;
-        const workspaceRelPath = workspacePath(book, bookRelPath);
+        const workspaceRelPath = fromWorkspace(book, bookRelPath);
         item = { id: `file:${bookRelPath}`, title, kind: fileKind, wordCount, workspaceRelPath, ...place };
         if (synopsis) item.synopsis = synopsis;
         items.push(item);

@@ -4,10 +4,10 @@ import type { BookIndexChanges, BookIndexPosition, IndexedLine, IndexedNote } fr
 import type { ExpansionSyntaxOptions } from '#shared/records/expansion';
 import { normalizeNoteBasename } from '#shared/text/wiki-links';
 import { takeTurns } from '../../turns';
-import type { ScopedBook } from '../../workspace';
+import { fromWorkspace, type ScopedBook } from '../../workspace';
 import type { BookFile, BookNoteFacts, FileFactsStore } from './file-facts';
 import { type BookNames, bookNames } from './mentions';
-import { collectNotes, describeNote, NoteLookup, workspacePath } from './notes';
+import { collectNotes, describeNote, NoteLookup } from './notes';
 
 const MAX_BOOKS = 4;
 /** How much a page is told at once: more would hold up others while it is written out. */
@@ -136,7 +136,7 @@ class HeldIndex {
     return files.flatMap((file, i) => {
       const known = facts[i];
       if (!known) return [];
-      const before = this.#entries.get(workspacePath(this.book, file.bookRelPath));
+      const before = this.#entries.get(fromWorkspace(this.book, file.bookRelPath));
       const note = before?.facts === known ? before.indexed.note : describeNote(this.book, file, known);
       return { facts: known, note };
     });
@@ -159,7 +159,7 @@ class HeldIndex {
       }
     }
     for (const mention of mentions) {
-      const target = workspacePath(this.book, mention.target);
+      const target = fromWorkspace(this.book, mention.target);
       if (!reached.has(target)) add(mention, { target, term: mention.term, source: 'auto' });
     }
     return [...lines.values()].sort((a, b) => a.lineNumber - b.lineNumber);

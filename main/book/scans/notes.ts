@@ -9,7 +9,7 @@ import { classifyMaterialKind, isMaterialKind } from '#shared/material-kind';
 import { compareText } from '#shared/name-order';
 import type { BookNote, NoteKind } from '#shared/records/book';
 import { normalizeNoteBasename } from '#shared/text/wiki-links';
-import { readVisibleEntries, type ScopedBook } from '../../workspace';
+import { fromWorkspace, readVisibleEntries, type ScopedBook } from '../../workspace';
 import type { BookFile, BookNoteFacts } from './file-facts';
 
 /**
@@ -35,14 +35,10 @@ export function collectNotes(bookRoot: string, folders: readonly BookFile[], ski
   return files;
 }
 
-/** A path from the book's folder as windows know it: from the workspace. */
-export const workspacePath = ({ vaultDir, bookId }: ScopedBook, bookRelPath: string) =>
-  vaultDir ? `${bookId}/${bookRelPath}` : bookRelPath;
-
 export function describeNote(book: ScopedBook, { bookRelPath }: BookFile, facts: BookNoteFacts): BookNote {
   const name = stripDocExtension(bookRelPath.slice(bookRelPath.lastIndexOf('/') + 1));
   return {
-    relPath: workspacePath(book, bookRelPath),
+    relPath: fromWorkspace(book, bookRelPath),
     bookRelPath,
     name,
     title: facts.title ?? name,

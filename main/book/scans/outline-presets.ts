@@ -8,6 +8,7 @@ import { parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { trimmedText } from '#shared/values';
 import { SandboxError } from '../../errors';
 import {
+  fromWorkspace,
   isStrictlyInside,
   readBookOrderSafe,
   readStart,
@@ -15,7 +16,6 @@ import {
   type ScopedBook,
   sortEntriesWithOrder,
 } from '../../workspace';
-import { workspacePath } from './notes';
 import { extractBoardCleanPreview } from './summaries';
 
 const MAX_PREVIEW_BYTES = 8 * 1024;
@@ -56,7 +56,7 @@ export function scanOutlinePresetData(
       const title = trimmedText(parseSimpleFrontmatter(start).frontmatter.title) ?? stripDocExtension(name);
       const synopsis = extractBoardCleanPreview(start);
       summariesByRelPath[bookRelPath] = synopsis;
-      const workspaceRelPath = workspacePath(book, bookRelPath);
+      const workspaceRelPath = fromWorkspace(book, bookRelPath);
       return [{ kind: 'file', title, bookRelPath, workspaceRelPath, synopsis, order }];
     });
   };
