@@ -48,6 +48,7 @@ describe('painting a range', () => {
     ['「一\r\n二」', 'red', `「${red('一')}\r\n<span data-qv-color="red">二」</span>`],
     ['「<b>粗」</b>', 'red', `「${red('<b>粗')}」</b>`],
     [`「${red('')}」`, null, '「」'],
+    ['「<span>」开', 'red', '「<span>」开'],
     ['「#」# 标题', 'red', '「#」# 标题'],
     ['---\n「title: x\n」---\n正文', 'red', '---\n「title: x\n」---\n正文'],
   ] as const)('%j in %s', (text, color, painted) => expect(paint(text, color)).toBe(painted));

@@ -1,4 +1,11 @@
-import { COLOR_CLOSE_TAG, colorOpenTag, colorTags, type EditorMarkColor, findBalancedColorSpans } from './color-marks';
+import {
+  COLOR_CLOSE_TAG,
+  colorOpenTag,
+  colorTags,
+  type EditorMarkColor,
+  findBalancedColorSpans,
+  stripInlineColorTags,
+} from './color-marks';
 import { splitsCharacter } from './cut';
 import { frontMatterLineCount } from './front-matter';
 
@@ -45,9 +52,12 @@ export function applyInlineColorToRange(
       const within = (offset: number) => Math.max(0, Math.min(body.length, offset - bodyStart));
       if (within(start) < within(end)) {
         const painted = paint(body, within(start), within(end), color);
-        const newBodyStart = newLineStart + marker.length;
-        selection = { from: selection?.from ?? newBodyStart + painted.from, to: newBodyStart + painted.to };
-        lines[index] = marker + painted.text + lineBreak;
+        // A "<span>" in the text that never closes would take the mark's closing tag for its own.
+        if (stripInlineColorTags(painted.text) === stripInlineColorTags(body)) {
+          const newBodyStart = newLineStart + marker.length;
+          selection = { from: selection?.from ?? newBodyStart + painted.from, to: newBodyStart + painted.to };
+          lines[index] = marker + painted.text + lineBreak;
+        }
       }
     }
     newLineStart += lines[index]!.length + 1;

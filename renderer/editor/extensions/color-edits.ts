@@ -3,14 +3,13 @@ import {
   type ChangeSpec,
   EditorSelection,
   EditorState,
-  findClusterBreak,
   type Text,
   type Transaction,
 } from '@codemirror/state';
 import { findLooseColorTags, stripInlineColorTags } from '#shared/text/color-marks';
 import type { TextRange } from '#shared/text/cut';
 import { externalSyncAnnotation } from '../external-sync';
-import { lineColorTags, openColors, overColorTags, tagsBetween } from './color-tags';
+import { ColorLine, tagsBetween } from './color-tags';
 
 /**
  * Keeps the hidden tags of coloured text whole under every edit. What is typed or deleted changes the
@@ -95,8 +94,8 @@ function writeTags(transaction: Transaction, edits: Edit[], colored: boolean): C
   for (const [index, edit] of edits.entries()) {
     const { fromA, toA, fromB, toB, inserted } = edit;
     const { from, to } = visibleDeletion(transaction, edit);
-    const before = colorLine(startState.doc, from);
-    const after = colorLine(startState.doc, to);
+    const before = new ColorLine(startState.doc, from);
+    const after = new ColorLine(startState.doc, to);
     const start = Math.max(seen, colored ? before.over(from, -1) : before.from);
     const end = Math.min(edits[index + 1]?.fromA ?? after.to, colored ? after.over(to, 1) : after.to);
     seen = end;
@@ -144,36 +143,13 @@ function writeTags(transaction: Transaction, edits: Edit[], colored: boolean): C
   return ChangeSet.of(changes, newDoc.length);
 }
 
-/** A line of a text with its hidden tags; all positions are the text's. */
-function colorLine(doc: Text, pos: number) {
-  const { from, to, text } = doc.lineAt(pos);
-  const tags = lineColorTags(text);
-  return {
-    from,
-    to,
-    next: (at: number, forward: boolean) => from + findClusterBreak(text, at - from, forward),
-    over: (at: number, side: -1 | 1) => from + overColorTags(tags, at - from, side),
-    colorsAt: (at: number) => openColors(tags, at - from),
-    /** The stretches between two positions that the writer sees. */
-    *visible(start: number, end: number): Generator<TextRange> {
-      let at = start;
-      for (const tag of tags) {
-        if (from + tag.from >= end) break;
-        if (from + tag.from > at) yield { from: at, to: from + tag.from };
-        at = Math.max(at, from + tag.to);
-      }
-      if (at < end) yield { from: at, to: end };
-    },
-  };
-}
-
 /**
  * What an edit deletes of the old text. Backspace and Delete always take something that the writer sees:
  * where they would only hit tags, the character behind these.
  */
 function visibleDeletion(transaction: Transaction, { fromA, toA, inserted }: Edit): TextRange {
   const { doc } = transaction.startState;
-  const line = colorLine(doc, fromA);
+  const line = new ColorLine(doc, fromA);
   const hitsOnlyTags = toA > fromA && inserted.length === 0 && line.over(fromA, 1) >= toA;
   if (hitsOnlyTags && transaction.isUserEvent('delete.backward')) {
     const at = line.over(fromA, -1);

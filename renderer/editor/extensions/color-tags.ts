@@ -1,28 +1,65 @@
+import { findClusterBreak, type Text } from '@codemirror/state';
 import { COLOR_CLOSE_TAG, colorOpenTag, colorTags, findBalancedColorSpans } from '#shared/text/color-marks';
+import type { TextRange } from '#shared/text/cut';
 
-/** The hidden tags of a line's coloured stretches; a closing tag has no colour. */
-export type LineTags = ReturnType<typeof colorTags>;
+/** A line whose coloured stretches have hidden tags. All positions are those of the document. */
+export class ColorLine {
+  readonly from: number;
+  readonly to: number;
+  readonly #text: string;
+  readonly tags: ReturnType<typeof colorTags>;
 
-export const lineColorTags = (lineText: string): LineTags => colorTags(findBalancedColorSpans(lineText));
-
-/** Where an offset gets to without passing anything visible, to the left (-1) or to the right (1). */
-export function overColorTags(tags: LineTags, offset: number, side: -1 | 1): number {
-  const ordered = side < 0 ? tags.toReversed() : tags;
-  return ordered.reduce((at, { from, to }) => {
-    if (side < 0) return from < at && at <= to ? from : at;
-    return from <= at && at < to ? to : at;
-  }, offset);
-}
-
-/** The colours around an offset, the innermost last. */
-export function openColors(tags: LineTags, offset: number): string[] {
-  const open: string[] = [];
-  for (const { to, color } of tags) {
-    if (to > offset) break;
-    if (color) open.push(color);
-    else open.pop();
+  constructor(doc: Text, pos: number) {
+    const { from, to, text } = doc.lineAt(pos);
+    this.from = from;
+    this.to = to;
+    this.#text = text;
+    this.tags = colorTags(findBalancedColorSpans(text)).map((tag) => ({
+      ...tag,
+      from: from + tag.from,
+      to: from + tag.to,
+    }));
   }
-  return open;
+
+  touchesTag(start: number, end: number): boolean {
+    return this.tags.some(({ from, to }) => from <= end && to >= start);
+  }
+
+  /** Where one gets from a position without passing anything visible, to the left (-1) or to the right (1). */
+  over(pos: number, side: -1 | 1): number {
+    const tags = side < 0 ? this.tags.toReversed() : this.tags;
+    return tags.reduce((at, { from, to }) => {
+      if (side < 0) return from < at && at <= to ? from : at;
+      return from <= at && at < to ? to : at;
+    }, pos);
+  }
+
+  /** The end of the character before or after a position. */
+  next(pos: number, forward: boolean): number {
+    return this.from + findClusterBreak(this.#text, pos - this.from, forward);
+  }
+
+  /** The colours around a position, the innermost last. */
+  colorsAt(pos: number): string[] {
+    const open: string[] = [];
+    for (const { to, color } of this.tags) {
+      if (to > pos) break;
+      if (color) open.push(color);
+      else open.pop();
+    }
+    return open;
+  }
+
+  /** The stretches between two positions that the writer sees. */
+  *visible(start = this.from, end = this.to): Generator<TextRange> {
+    let at = start;
+    for (const tag of this.tags) {
+      if (tag.from >= end) break;
+      if (tag.from > at) yield { from: at, to: tag.from };
+      at = Math.max(at, tag.to);
+    }
+    if (at < end) yield { from: at, to: end };
+  }
 }
 
 /** The tags to write between text in one set of colours and text in another. */

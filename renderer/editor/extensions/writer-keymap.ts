@@ -15,10 +15,10 @@ import {
   Transaction,
   type TransactionSpec,
 } from '@codemirror/state';
-import { type Command, type EditorView, type KeyBinding, keymap } from '@codemirror/view';
+import { type Command, EditorView, type KeyBinding, keymap } from '@codemirror/view';
 import { externalSyncAnnotation } from '../external-sync';
 import { isInsideSyntaxCodeBlock } from './code-blocks';
-import { lineColorTags, overColorTags } from './color-tags';
+import { ColorLine } from './color-tags';
 import { getHiddenFrontmatter } from './front-matter-block';
 import { getHeadingPrefixInfo } from './heading-levels';
 
@@ -28,7 +28,9 @@ import { getHeadingPrefixInfo } from './heading-levels';
  * its marker as one with the line.
  */
 export function writerKeymapExtension(enabled: boolean): Extension {
-  return enabled ? [Prec.high(keymap.of(writerKeys)), visibleCaretFilter, writerInputGuardFilter] : [];
+  return enabled
+    ? [Prec.high(keymap.of(writerKeys)), visibleCaretFilter, compositionStart, writerInputGuardFilter]
+    : [];
 }
 
 export const handleHeadingBackspace: Command = (view) => {
@@ -123,9 +125,9 @@ function caretLine({ state }: EditorView): CaretLine | null {
   if (!empty) return null;
   const line = state.doc.lineAt(head);
   const textStart = headingTextStart(state, line);
-  const tags = lineColorTags(line.text);
-  const over = (side: -1 | 1) => line.from + overColorTags(tags, head - line.from, side);
-  const pos = over(-1) <= textStart ? Math.min(head, textStart) : over(1) === line.to ? line.to : head;
+  const tags = new ColorLine(state.doc, head);
+  const pos =
+    tags.over(head, -1) <= textStart ? Math.min(head, textStart) : tags.over(head, 1) === line.to ? line.to : head;
   return { line, pos, textStart, bodyStart: getHiddenFrontmatter(state.doc)?.endOffset ?? 0 };
 }
 
@@ -141,8 +143,8 @@ function dispatchCaret(view: EditorView, caret: number, spec: TransactionSpec = 
 
 /** The nearest place for a caret where the writer sees it: after the hidden text that holds it. */
 function visiblePosition(state: EditorState, pos: number): number {
-  const bodyStart = getHiddenFrontmatter(state.doc)?.endOffset ?? 0;
-  return pos < bodyStart ? bodyStart : Math.max(pos, headingTextStart(state, state.doc.lineAt(pos)));
+  const at = Math.max(pos, getHiddenFrontmatter(state.doc)?.endOffset ?? 0);
+  return Math.max(at, headingTextStart(state, state.doc.lineAt(at)));
 }
 
 /**
@@ -158,6 +160,28 @@ const visibleCaretFilter = EditorState.transactionFilter.of((transaction) => {
   });
   if (ranges.every((range, index) => range === selection.ranges[index])) return transaction;
   return [transaction, { selection: EditorSelection.create(ranges, selection.mainIndex) }];
+});
+
+/** The same for a caret that no transaction put there, as when a chapter opens at its start. */
+function showCaret(view: EditorView): void {
+  const { main } = view.state.selection;
+  if (main.empty && visiblePosition(view.state, main.head) !== main.head) {
+    view.dispatch({ selection: view.state.selection });
+  }
+}
+
+/**
+ * An input method finds a caret in visible text, and no selection. Where it replaces one next to hidden text,
+ * the browser splits the text under its hands, and what was composed so far would stay beside the result.
+ */
+const compositionStart = EditorView.domEventObservers({
+  focus: (_event, view) => showCaret(view),
+  compositionstart: (_event, view) => {
+    if (view.state.selection.ranges.some((range) => !range.empty)) {
+      view.dispatch(view.state.replaceSelection(''), { userEvent: 'delete.selection' });
+    }
+    showCaret(view);
+  },
 });
 
 /**

@@ -1,0 +1,127 @@
+import * as kit from '@codemirror/commands';
+import {
+  CharCategory,
+  EditorSelection,
+  EditorState,
+  type SelectionRange,
+  type Text,
+  Transaction,
+} from '@codemirror/state';
+import { type Command, Direction, type EditorView, type KeyBinding } from '@codemirror/view';
+import type { TextRange } from '#shared/text/cut';
+import { ColorLine } from './color-tags';
+
+interface Move {
+  left: boolean;
+  byWord: boolean;
+}
+
+const moves = new Map<unknown, Move>([
+  [kit.cursorCharLeft, { left: true, byWord: false }],
+  [kit.cursorCharRight, { left: false, byWord: false }],
+  [kit.cursorGroupLeft, { left: true, byWord: true }],
+  [kit.cursorGroupRight, { left: false, byWord: true }],
+]);
+
+const edits = new Set<unknown>([
+  kit.deleteCharBackward,
+  kit.deleteCharForward,
+  kit.deleteGroupBackward,
+  kit.deleteGroupForward,
+  kit.insertNewlineAndIndent,
+]);
+
+/**
+ * The kit's keys that move and edit by characters, words and lines, for the places where these meet coloured text:
+ * they count what the writer sees, so that no press is spent on a hidden tag and no word ends at one.
+ */
+export const colorKeys: KeyBinding[] = kit.standardKeymap.flatMap(({ key, mac, run, shift }) => {
+  const move = moves.get(run);
+  if (move) return { key, mac, run: moveOverTags(move, false), shift: moveOverTags(move, true) };
+  return run && edits.has(run) ? { key, mac, run: editVisibly(run), shift: shift && editVisibly(shift) } : [];
+});
+
+function moveOverTags({ left, byWord }: Move, extend: boolean): Command {
+  return (view) => {
+    const { selection } = view.state;
+    const forward = left !== (view.textDirectionAt(selection.main.head) === Direction.LTR);
+    let meetsTags = false;
+    /** Also next to the way, where a word may go on behind a tag. */
+    const touchTags = (from: number, to: number) =>
+      [from, to].some((pos) => new ColorLine(view.state.doc, pos).touchesTag(from, to));
+    const ranges = selection.ranges.map((range) => {
+      if (!extend && !range.empty) return EditorSelection.cursor(forward ? range.to : range.from);
+      let target = byWord ? view.moveByGroup(range, forward) : view.moveByChar(range, forward);
+      if (touchTags(Math.min(range.head, target.head), Math.max(range.head, target.head))) {
+        meetsTags = true;
+        target = visibleTarget(view, range, forward, byWord);
+      }
+      return extend ? EditorSelection.range(range.anchor, target.head) : target;
+    });
+    if (!meetsTags) return false;
+    view.dispatch({
+      selection: EditorSelection.create(ranges, selection.mainIndex),
+      scrollIntoView: true,
+      userEvent: 'select',
+    });
+    return true;
+  };
+}
+
+/** Where the kit's move would lead if the tags were not there. */
+function visibleTarget(view: EditorView, start: SelectionRange, forward: boolean, byWord: boolean): SelectionRange {
+  const { doc } = view.state;
+  const categorize = view.state.charCategorizer(start.head);
+  let line = new ColorLine(doc, start.head);
+  let category: CharCategory | null = null;
+  let pos = start.head;
+  /** Takes the next character, and says whether the move goes on past it. */
+  const passes = (char: string): boolean => {
+    const from = forward ? pos : pos - char.length;
+    pos = forward ? pos + char.length : from;
+    if (from < line.from || from > line.to) line = new ColorLine(doc, from);
+    if (line.over(from, 1) > from) return true;
+    if (!byWord && category !== null) return false;
+    const next = categorize(char);
+    if (category === null || category === CharCategory.Space) category = next;
+    return !byWord || category === next;
+  };
+  const { head } = view.moveByChar(start, forward, (first) => {
+    passes(first);
+    return passes;
+  });
+  // Back over the tags after the last character that was passed.
+  return EditorSelection.cursor(new ColorLine(doc, head).over(head, forward ? -1 : 1), forward ? -1 : 1);
+}
+
+/** Lets the kit edit the text as the writer sees it, and makes the same changes around the tags. */
+function editVisibly(command: Command): Command {
+  return ({ state, dispatch }) => {
+    const tags = state.selection.ranges.flatMap((range) => hiddenTags(state.doc, range));
+    if (tags.length === 0) return false;
+    const hide = state.changes(tags);
+    const show = hide.invert(state.doc);
+    const shown = EditorState.create({ doc: hide.apply(state.doc), selection: state.selection.map(hide) });
+    const repeat = (edit: Transaction) =>
+      dispatch(
+        state.update({
+          changes: edit.changes.map(show, true),
+          selection: edit.newSelection.map(show.map(edit.changes)),
+          scrollIntoView: true,
+          userEvent: edit.annotation(Transaction.userEvent),
+        }),
+      );
+    // These commands ask no more of a view.
+    return command({ state: shown, dispatch: repeat } as unknown as EditorView);
+  };
+}
+
+function hiddenTags(doc: Text, { from, to }: SelectionRange): TextRange[] {
+  const tags: TextRange[] = [];
+  for (let pos = from; pos <= to; ) {
+    const line = new ColorLine(doc, pos);
+    tags.push(...line.tags);
+    pos = line.to + 1;
+  }
+  return tags;
+}
