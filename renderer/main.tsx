@@ -1,12 +1,10 @@
 import './look/index.css';
-import { lazy, Suspense, useLayoutEffect } from 'react';
+import { useLayoutEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { showTheme } from './state/page-theme';
 import { parsePopoutRoute } from './state/route';
 import { useWorkspaceStore } from './state/workspace-store';
-import { PopoutBoardWindow, PopoutWindow } from './workbench/slots';
-
-const WorkbenchShell = lazy(async () => ({ default: (await import('./workbench/workbench-shell')).WorkbenchShell }));
+import { PopoutBoardWindow, PopoutWindow, WorkbenchShell } from './workbench/slots';
 
 /** Every window of the program; its address says which one this is. */
 function Page() {
@@ -19,11 +17,7 @@ function Page() {
     const { bookId, bookRoot, pageId } = route;
     return <PopoutBoardWindow initialBookId={bookId} initialBookRoot={bookRoot} initialPageId={pageId} />;
   }
-  return (
-    <Suspense>
-      <WorkbenchShell />
-    </Suspense>
-  );
+  return <WorkbenchShell />;
 }
 
 createRoot(document.getElementById('root')!).render(<Page />);

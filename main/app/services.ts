@@ -6,7 +6,6 @@ import {
   registerBoardScanIpcHandlers,
   registerCardIpcHandlers,
   registerEditorIpcHandlers,
-  registerExportIpcHandlers,
   registerForeshadowIpcHandlers,
   seedStarterWhiteboardIfEmpty,
   startBookScans,
@@ -105,7 +104,6 @@ export async function createServices(
     getExpansionRunner: () => null,
     getKbStore: () => null,
   });
-  registerExportIpcHandlers(ipc, { host, windows, settings });
   registerSettingsIpcHandlers(ipc, {
     store: settings,
     getMainWindow: () => windows.mainWindow,

@@ -1,5 +1,6 @@
-import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { type ReactNode, useId } from 'react';
 import { X } from '#icon/X';
+import { useModalDialog } from './modal-dialog';
 
 interface ModalShellProps {
   open: boolean;
@@ -16,66 +17,19 @@ interface ModalShellProps {
   children?: ReactNode;
 }
 
-/**
- * The frame of every modal dialog. The element marked `data-autofocus` gets the first focus;
- * when the dialog goes, the focus returns to where it was.
- */
+/** The frame of every modal dialog; its focus is as `useModalDialog` says. */
 export function ModalShell(props: ModalShellProps) {
   return props.open ? <OpenDialog {...props} /> : null;
 }
 
 const SIZES = { sm: 'is-small', md: '', lg: 'is-large' };
-const FIRST_CONTROL = ['input', 'select', 'textarea', 'button'].map((name) => `${name}:enabled`).join(',');
 
 function OpenDialog({ size = 'md', className = '', bodyClassName = '', ...props }: ModalShellProps) {
-  const dialog = useRef<HTMLDialogElement>(null);
+  const dialog = useModalDialog(props.onClose);
   const titleId = useId();
-  const onClose = useRef(props.onClose);
-  onClose.current = props.onClose;
-
-  useEffect(() => {
-    const element = dialog.current!;
-    const opener = document.activeElement;
-    let closedByShell = false;
-    const closed = () => {
-      if (closedByShell) return;
-      onClose.current();
-      // Browsers close at a second Escape, also a dialog whose host has refused the first.
-      requestAnimationFrame(() => {
-        if (!closedByShell && !element.open) element.showModal();
-      });
-    };
-    element.addEventListener('close', closed);
-    element.showModal();
-    const frame = requestAnimationFrame(() => {
-      const first = element.querySelector('[data-autofocus]') ?? element.querySelector(FIRST_CONTROL);
-      (first as HTMLElement | null)?.focus();
-    });
-    return () => {
-      cancelAnimationFrame(frame);
-      closedByShell = true;
-      element.close();
-      element.removeEventListener('close', closed);
-      requestAnimationFrame(() => {
-        if (opener instanceof HTMLElement && opener.isConnected) opener.focus();
-      });
-    };
-  }, []);
 
   return (
-    // The press, not the click: a drag that starts inside and ends outside keeps the dialog.
-    <dialog
-      ref={dialog}
-      className={`dialog ${SIZES[size]} ${className}`}
-      aria-labelledby={titleId}
-      onCancel={(event) => {
-        event.preventDefault();
-        props.onClose();
-      }}
-      onMouseDown={(event) => {
-        if (event.target === dialog.current) props.onClose();
-      }}
-    >
+    <dialog {...dialog} className={`dialog ${SIZES[size]} ${className}`} aria-labelledby={titleId}>
       <div className="dialog-surface">
         <header className="dialog-head">
           <div className="dialog-title">

@@ -14,6 +14,7 @@ export function usePendingEditorJump(view: EditorView | null, relPath: string): 
     const { doc } = view.state;
     const place = (jump.snippet && findSnippet(doc.toString(), jump.snippet)) || lineRange(doc, jump.line);
     if (place) revealRange(view, place);
+    else view.focus();
     useWorkspaceStore.getState().clearPendingEditorJump();
   }, [view, jump, relPath]);
 }

@@ -65,11 +65,7 @@ export function LeftSidebar({ shown, floating, searchInput, onCollapse }: LeftSi
             <ArrowsClockwise className="icon" />
           </button>
         </div>
-        {isSearching && <SidebarSearchPanel hideHeaderInput />}
-        {/* After a search, the tree is as it was left. */}
-        <div style={{ display: isSearching ? 'none' : 'contents' }}>
-          <SidebarFilesTree ref={tree} />
-        </div>
+        {isSearching ? <SidebarSearchPanel hideHeaderInput /> : <SidebarFilesTree ref={tree} />}
       </div>
       {/* biome-ignore lint/a11y/useSemanticElements: a rule that can be moved. */}
       <div
@@ -134,7 +130,7 @@ function search(text: string): void {
   setSidebarTab(text.trim() ? 'search' : 'files');
 }
 
-/** While a search shows, the tree is hidden: what is asked of it then ends the search and waits for the tree. */
+/** The tree is not there while a search shows: what is asked of it then ends the search and waits for the tree. */
 function useTreeActions() {
   const tree = useRef<FilesTreeHandle>(null);
   const pending = useRef<keyof FilesTreeHandle | null>(null);

@@ -1,9 +1,10 @@
 import { useShallow } from 'zustand/react/shallow';
 import { useSettingsStore } from '../state/settings-store';
 import { useWorkspaceStore } from '../state/workspace-store';
+import { CommandPalette } from './command-palette';
+import { FaultBarrier } from './fault-barrier';
 import { WorkspacePromptModal } from './prompt-modal';
 import {
-  CommandPalette,
   CreateDocumentModal,
   DraftRecoveryModal,
   EntityDocModal,
@@ -14,7 +15,10 @@ import {
   UnsavedChangesModal,
 } from './slots';
 
-/** The dialogs of the main window, each mounted while the stores ask for it. */
+/**
+ * The dialogs of the main window, each mounted while the stores ask for it. The palette is loaded with the window:
+ * what is typed right after its shortcut must not get into the manuscript.
+ */
 export function WorkbenchModalsHost() {
   const settings = useSettingsStore((state) => state.modalOpen);
   const shows = useWorkspaceStore(
@@ -32,7 +36,11 @@ export function WorkbenchModalsHost() {
   return (
     <>
       <WorkspacePromptModal />
-      {shows.palette && <CommandPalette />}
+      {shows.palette && (
+        <FaultBarrier>
+          <CommandPalette />
+        </FaultBarrier>
+      )}
       {shows.createDoc && <CreateDocumentModal />}
       {shows.unsaved && <UnsavedChangesModal />}
       {shows.drafts && <DraftRecoveryModal />}

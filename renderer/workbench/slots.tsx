@@ -3,21 +3,43 @@
  * ready takes the place of `empty` on its line:
  * `load(() => import('../board/drawer').then((file) => file.BottomBoardDrawer))`.
  */
-import { type FC, lazy, type ReactNode, type Ref, Suspense } from 'react';
+import { type FC, type ReactNode, type Ref, useEffect, useState } from 'react';
 import type { WorkspaceBook, WorkspaceSnapshot } from '#shared/records/workspace';
 import type { NovelEditorPaneProps } from '../editor/editor-pane';
 import { FaultBarrier } from './fault-barrier';
 
-/** `waiting` stands in the place until the component is loaded. */
-function load<P extends object>(find: () => Promise<FC<P>>, waiting?: ReactNode): FC<P> {
-  const Loaded = lazy(async () => ({ default: await find() })) as FC<P>;
+interface Slot<P extends object> {
+  find: () => Promise<FC<P>>;
+  /** Stands in the place until the component is loaded. */
+  waiting?: ReactNode;
+  loaded?: FC<P>;
+}
+
+function load<P extends object>(find: Slot<P>['find'], waiting?: ReactNode): FC<P> {
+  const slot: Slot<P> = { find, waiting };
   return (props) => (
     <FaultBarrier>
-      <Suspense fallback={waiting}>
-        <Loaded {...props} />
-      </Suspense>
+      <Place slot={slot} props={props} />
     </FaultBarrier>
   );
+}
+
+/** What `lazy` loads is shown after 300 ms at the earliest. */
+function Place<P extends object>({ slot, props }: { slot: Slot<P>; props: P }) {
+  const [Component, setComponent] = useState(() => slot.loaded);
+  useEffect(() => {
+    if (Component) return;
+    const take = (loaded: FC<P>) => {
+      slot.loaded = loaded;
+      setComponent(() => loaded);
+    };
+    const fail = (error: unknown) =>
+      setComponent(() => {
+        throw error;
+      });
+    slot.find().then(take, fail);
+  }, [slot, Component]);
+  return Component ? <Component {...props} /> : slot.waiting;
 }
 
 const empty = () => null;
@@ -30,6 +52,9 @@ const loading = (text: string) => (
 );
 
 /* Pages of their own */
+
+/** The main window. */
+export const WorkbenchShell: FC = load(() => import('./workbench-shell').then((file) => file.WorkbenchShell));
 
 /** The window of a single document. */
 export const PopoutWindow: FC<{ relPath: string }> = empty;
@@ -54,9 +79,7 @@ export const SidebarFilesTree: FC<{ ref?: Ref<FilesTreeHandle> }> = load(() =>
 );
 
 /** Takes the tree's place while there is a search text. */
-export const SidebarSearchPanel: FC<{ hideHeaderInput?: boolean }> = load(() =>
-  import('../books/search-panel').then((file) => file.SidebarSearchPanel),
-);
+export const SidebarSearchPanel: FC<{ hideHeaderInput?: boolean }> = empty;
 
 /** The document tabs. */
 export const DockWorkspace: FC = load(
@@ -73,12 +96,12 @@ export const NovelEditorPane: FC<NovelEditorPaneProps> = load(() =>
 export const EntityGraphPane: FC = empty;
 
 /** The board drawer with the status bar below it. */
-export const BottomBoardDrawer: FC = empty;
+export const BottomBoardDrawer: FC = load(() => import('./board-drawer').then((file) => file.BottomBoardDrawer));
 
 /** The board's page tabs in the head of the drawer. */
 export const BoardPageTabs: FC<{ activePageId?: string; onSelectPage?: (pageId: string) => void }> = empty;
 
-/** The board itself, in the drawer and in its own window. */
+/** The board itself, in the drawer and in its own window; while it loads, 正在加载白板画布… */
 export const BoardDrawerPanel: FC<{
   activePageId?: string;
   snapshot: WorkspaceSnapshot | null;
@@ -96,8 +119,6 @@ export const RightDockShell: FC<{
 }> = empty;
 
 /* Dialogs, each mounted while the store asks for it */
-
-export const CommandPalette: FC = empty;
 
 /** A new chapter, outline, character, setting … */
 export const CreateDocumentModal: FC = load(() =>
@@ -127,4 +148,4 @@ export const KbReaderModal: FC = empty;
 export const ExportBookModal: FC = empty;
 
 /** A character, a place … beside the chapter that names it. */
-export const EntityDocModal: FC = empty;
+export const EntityDocModal: FC = load(() => import('./entity-doc-modal').then((file) => file.EntityDocModal));

@@ -95,8 +95,7 @@ export type AppSettingsPatch = Partial<
 >;
 
 export type UpdateChannelMode = 'auto' | 'official-custom' | 'github-direct';
-export const EXPORT_TITLE_MODES = ['smart_dedupe', 'filename_strip_h1', 'body_only'] as const;
-export type ExportTitleMode = (typeof EXPORT_TITLE_MODES)[number];
+export type ExportTitleMode = 'smart_dedupe' | 'filename_strip_h1' | 'body_only';
 
 export interface RecentWorkspace {
   path: string;

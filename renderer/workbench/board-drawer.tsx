@@ -1,0 +1,138 @@
+import './board-drawer.css';
+import { type KeyboardEvent, type PointerEvent, useEffect, useRef } from 'react';
+import { ArrowSquareOut } from '#icon/ArrowSquareOut';
+import { ArrowsInSimple } from '#icon/ArrowsInSimple';
+import { ArrowsOutSimple } from '#icon/ArrowsOutSimple';
+import { CaretDown } from '#icon/CaretDown';
+import type { WorkspaceBook } from '#shared/records/workspace';
+import { followDrag } from '../controls/drag';
+import { formatShortcut } from '../controls/shortcut';
+import { useBoardStore } from '../state/board-store';
+import { answered } from '../state/bridge';
+import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+import { BoardDrawerPanel, BoardPageTabs } from './slots';
+import { StatusBar } from './status-bar';
+
+/** The bottom of the centre: the book's board while it is wanted, and always the status bar. */
+export function BottomBoardDrawer() {
+  const isOpen = useWorkspaceStore((state) => state.bottomDrawerOpen);
+  return (
+    <>
+      {isOpen && <Drawer />}
+      <StatusBar />
+    </>
+  );
+}
+
+function Drawer() {
+  const snapshot = useWorkspaceStore((state) => state.snapshot);
+  const book = useWorkspaceStore(activeBook);
+  const activeRelPath = useWorkspaceStore((state) => state.activeRelPath);
+  const height = useWorkspaceStore((state) => state.bottomDrawerHeight);
+  const isMaximized = useWorkspaceStore((state) => state.bottomDrawerMaximized);
+  const { toggleBottomDrawer, toggleBottomDrawerMaximized } = useWorkspaceStore.getState();
+  const Resize = isMaximized ? ArrowsInSimple : ArrowsOutSimple;
+  const resizeTitle = isMaximized ? '还原抽屉高度' : '最大化铺满工作区';
+  const closeTitle = `收起白板 (${formatShortcut('Alt+B')})`;
+
+  return (
+    <section
+      className={`board-drawer ${isMaximized ? 'is-maximized' : ''}`}
+      aria-label="底部白板"
+      style={isMaximized ? undefined : { height }}
+    >
+      {!isMaximized && <Sash height={height} />}
+      <header>
+        <BoardPageTabs />
+        <div className="board-drawer-tools">
+          <SaveBadge />
+          <button
+            type="button"
+            className="tool"
+            title="弹出到独立窗口"
+            aria-label="弹出白板到独立窗口"
+            onClick={() => popOut(book)}
+          >
+            <ArrowSquareOut className="icon" />
+          </button>
+          <button
+            type="button"
+            className="tool"
+            title={resizeTitle}
+            aria-label={resizeTitle}
+            onClick={toggleBottomDrawerMaximized}
+          >
+            <Resize className="icon" />
+          </button>
+          <button
+            type="button"
+            className="tool"
+            title={closeTitle}
+            aria-label={closeTitle}
+            onClick={toggleBottomDrawer}
+          >
+            <CaretDown className="icon" />
+          </button>
+        </div>
+      </header>
+      <div className="board-drawer-body">
+        <BoardDrawerPanel
+          snapshot={snapshot}
+          activeBook={book}
+          activeRelPath={activeRelPath}
+          isMaximized={isMaximized}
+        />
+      </div>
+    </section>
+  );
+}
+
+const KEY_STEP_PX = 16;
+
+/** The store keeps the height within its limits. */
+function Sash({ height }: { height: number }) {
+  const { setBottomDrawerHeight } = useWorkspaceStore.getState();
+  const endDrag = useRef(() => {});
+  useEffect(() => () => endDrag.current(), []);
+
+  const startDrag = (event: PointerEvent) => {
+    endDrag.current();
+    endDrag.current = followDrag(event, (_, y) => setBottomDrawerHeight(height - y));
+  };
+  const pressed = ({ key }: KeyboardEvent) => {
+    const step = { ArrowUp: KEY_STEP_PX, ArrowDown: -KEY_STEP_PX }[key];
+    if (step) setBottomDrawerHeight(height + step);
+  };
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a rule that can be moved.
+    <div
+      role="separator"
+      className="board-drawer-sash"
+      tabIndex={0}
+      title="上下拖拽调节白板高度"
+      aria-orientation="horizontal"
+      aria-valuenow={height}
+      onPointerDown={startDrag}
+      onKeyDown={pressed}
+    />
+  );
+}
+
+const SAVE_TEXTS = { saving: '保存中…', saved: '已保存 ✓', error: '保存失败' };
+
+function SaveBadge() {
+  const status = useBoardStore((state) => state.saveStatus);
+  return (
+    <span className={`badge ${status === 'error' ? 'is-failed' : ''}`} role="status">
+      {status !== 'idle' && SAVE_TEXTS[status]}
+    </span>
+  );
+}
+
+async function popOut(book: WorkspaceBook | null): Promise<void> {
+  if (!globalThis.novelApi) return;
+  const { id: bookId, bookRoot, title } = book ?? {};
+  const tab = useBoardStore.getState().board?.activePageId;
+  const answer = await answered(novelApi!.window.openBoardPopout({ bookId, bookRoot, tab, title }));
+  if (!answer.ok) useWorkspaceStore.getState().flashStatus(`弹出独立白板失败：${answer.error}`);
+}

@@ -1,0 +1,68 @@
+import './status-bar.css';
+import { Chalkboard } from '#icon/Chalkboard';
+import { Lock } from '#icon/Lock';
+import type { WorkspaceBook } from '#shared/records/workspace';
+import { formatShortcut } from '../controls/shortcut';
+import { useOpenDocumentNetWords } from '../editor/net-words';
+import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+import { formatCount, useWritingStats } from './word-counts';
+
+const MODES = { vault: '多书总书库', 'single-book': '单书专享模式' };
+
+/** What the writer may want to know without asking: how much is written, and what just happened. */
+export function StatusBar() {
+  const book = useWorkspaceStore(activeBook);
+  const mode = useWorkspaceStore((state) => state.snapshot?.mode);
+  const activeRelPath = useWorkspaceStore((state) => state.activeRelPath);
+  const isBoardOpen = useWorkspaceStore((state) => state.bottomDrawerOpen);
+  const isLocked = useWorkspaceStore((state) => state.bookLocked);
+  const message = useWorkspaceStore((state) => state.statusMessage);
+
+  return (
+    <footer className="status">
+      <button
+        type="button"
+        className="tool"
+        title={`唤起/收起白板 (${formatShortcut('Alt+B')})`}
+        aria-pressed={isBoardOpen}
+        onClick={useWorkspaceStore.getState().toggleBottomDrawer}
+      >
+        <Chalkboard className="icon" />
+        白板
+      </button>
+      {activeRelPath && <ActiveFileWordCount activeRelPath={activeRelPath} />}
+      <BookTotals book={book} />
+      {/* Always there, so that what comes into it is read out. */}
+      <span className="status-flash cut" role="status" title={message ?? undefined}>
+        {message}
+      </span>
+      {book && (
+        <span className="status-book cut" title={book.title}>
+          {isLocked && <Lock className="icon" aria-label="已锁定" />}
+          <span className="cut">《{book.title}》</span>
+        </span>
+      )}
+      {mode && <span className="status-note">{MODES[mode]}</span>}
+    </footer>
+  );
+}
+
+function ActiveFileWordCount({ activeRelPath }: { activeRelPath: string }) {
+  return <span>本章净字数: {formatCount(useOpenDocumentNetWords(activeRelPath))}</span>;
+}
+
+function BookTotals({ book }: { book: WorkspaceBook | null }) {
+  const stats = useWritingStats(book);
+  if (!stats) return null;
+  const { totalManuscriptWords, todayDelta, dailyWordGoal, progressPercent } = stats;
+  return (
+    <span className="status-note cut">
+      · 全书: {formatTotal(totalManuscriptWords)} · 今日: +{formatCount(todayDelta)} / {formatCount(dailyWordGoal)} (
+      {progressPercent}%)
+    </span>
+  );
+}
+
+/** From ten thousand on in 万, with one decimal. */
+export const formatTotal = (words: number): string =>
+  words < 10_000 ? formatCount(words) : `${(words / 10_000).toFixed(1)}万`;
