@@ -104,6 +104,8 @@ export interface HostWindow {
 
   /** Loads the application page with a route as its fragment. A failure shows up as the notice "load-failed". */
   load(route?: string): void;
+  /** Leaves the page as it is; one that comes back after a crash gets this route. */
+  setRoute(route: string): void;
   /** Pushes an event to the page. */
   send(channel: string, payload?: unknown): void;
   show(): void;

@@ -186,6 +186,10 @@ export class ScriptedWindow implements HostWindow {
     this.route = route;
   }
 
+  setRoute(route: string): void {
+    this.route = route;
+  }
+
   send(channel: string, payload?: unknown): void {
     if (!this.isDestroyed) this.sent.push({ channel, payload });
   }

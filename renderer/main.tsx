@@ -6,12 +6,14 @@ import { parsePopoutRoute } from './state/route';
 import { useWorkspaceStore } from './state/workspace-store';
 import { PopoutBoardWindow, PopoutWindow, WorkbenchShell } from './workbench/slots';
 
+// Read once: the address changes when the document of a pop-out is renamed.
+const route = parsePopoutRoute(window.location.hash);
+
 /** Every window of the program; its address says which one this is. */
 function Page() {
   const theme = useWorkspaceStore((state) => state.theme);
   useLayoutEffect(() => showTheme(theme), [theme]);
 
-  const route = parsePopoutRoute(window.location.hash);
   if (route.kind === 'file') return <PopoutWindow relPath={route.relPath} />;
   if (route.kind === 'board') {
     const { bookId, bookRoot, pageId } = route;

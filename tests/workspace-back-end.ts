@@ -68,7 +68,8 @@ export class FakeBackEnd extends HeldBridge {
     'drafts:save': (draft) => {
       this.#check(draft.workspaceRoot);
       const entry = { ...draft, workspaceRoot: draft.workspaceRoot ?? this.root!, updatedAt: '' };
-      this.drafts.push(entry);
+      const known = this.drafts.findIndex(({ relPath }) => relPath === draft.relPath);
+      this.drafts.splice(known < 0 ? this.drafts.length : known, 1, entry);
       return entry;
     },
     'drafts:clear': ({ workspaceRoot, relPath }) => {

@@ -82,6 +82,12 @@ export class BrowserWindow implements HostWindow {
     });
   }
 
+  setRoute(route: string): void {
+    this.#route = route;
+    const expression = `history.replaceState(history.state, '', ${JSON.stringify(`#${route}`)})`;
+    void this.#send('Runtime.evaluate', { expression });
+  }
+
   send(channel: string, payload?: unknown): void {
     this.#link?.post({ kind: 'event', channel, payload });
   }

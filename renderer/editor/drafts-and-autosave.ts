@@ -2,13 +2,15 @@ import { useEffect, useEffectEvent } from 'react';
 import { answered } from '../state/bridge';
 import { samePathHere } from '../state/workspace-path';
 import { useWorkspaceStore } from '../state/workspace-store';
-import type { PaneDocument } from './pane-document';
+import type { PaneBuffer, PaneDocument } from './pane-document';
 
 const DRAFT_PAUSE_MS = 1200;
 const DRAFT_LIMIT_MS = 5000;
 const AUTOSAVE_PAUSE_MS = 1500;
 
-type Watched = Pick<PaneDocument, 'buffer' | 'subscribe'>;
+interface Watched extends Pick<PaneDocument, 'subscribe'> {
+  buffer(): Omit<PaneBuffer, 'identity'> | undefined;
+}
 
 interface DraftAndAutoSaveOptions {
   document: PaneDocument;

@@ -46,7 +46,10 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
   );
   const workspaceRoot = useWorkspaceStore(({ snapshot }) => snapshot?.workspaceRoot);
   const isActive = useWorkspaceStore((store) => store.activeRelPath === relPath);
-  const savesItself = useWorkspaceStore(({ settings }) => settings?.autoSaveEnabled !== false);
+  // Nothing is saved behind the back of a writer who is being asked whether to save it.
+  const savesItself = useWorkspaceStore(
+    ({ settings, unsavedModal }) => settings?.autoSaveEnabled !== false && !unsavedModal,
+  );
   const isManuscript = isManuscriptRelPath(relPath);
 
   const livePreview = useEditorPrefsStore((prefs) => prefs.livePreview);

@@ -57,7 +57,9 @@ const loading = (text: string) => (
 export const WorkbenchShell: FC = load(() => import('./workbench-shell').then((file) => file.WorkbenchShell));
 
 /** The window of a single document. */
-export const PopoutWindow: FC<{ relPath: string }> = empty;
+export const PopoutWindow: FC<{ relPath: string }> = load(() =>
+  import('./popout-window').then((file) => file.PopoutWindow),
+);
 
 /** The window of a book's board. */
 export const PopoutBoardWindow: FC<{

@@ -54,6 +54,14 @@ test('a quit with nothing unsaved is acknowledged first, then locks the window, 
   expect(store().quittingLocked).toBe(false);
 });
 
+test('a quit that was called off while the writer was deciding does not lock the window', async () => {
+  type('改过');
+  await mayClose('quit');
+  backEnd.back['window:confirmClose'] = () => ({ ok: false });
+  await store().resolveUnsavedModal('discard');
+  expect(store().quittingLocked).toBe(false);
+});
+
 test('what is typed while the session is being saved is asked about', async () => {
   const release = backEnd.hold('session:save');
   await mayClose('quit');

@@ -1,15 +1,14 @@
 import { useEffect } from 'react';
-import type { NovelApi } from '#shared/bridge';
 import type { CloseCheckRequest } from '#shared/records/window';
 import type { WorkspaceChangeEvent } from '#shared/records/workspace';
 import { useAssistantStore } from '../state/assistant-store';
 import { useBoardStore } from '../state/board-store';
-import { answered } from '../state/bridge';
 import { useCardStore } from '../state/card-store';
 import { useForeshadowStore } from '../state/foreshadow-store';
 import { openWorkspaceTab } from '../state/tab-bridge';
 import { activeBook, buildUnsavedFilesList, useWorkspaceStore } from '../state/workspace-store';
 import { useUpdaterStore } from '../updater/updater-store';
+import { answerCloseCheck } from './close-check';
 
 /** Starts the stores of the main window and connects it to what the back end tells and asks unasked. */
 export function useWorkbenchIpcSubscriptions(): void {
@@ -32,7 +31,9 @@ export function useWorkbenchIpcSubscriptions(): void {
           store.returnToActiveBook();
           void openWorkspaceTab(relPath);
         }),
-        api.onWindowCloseCheck((request) => void answerCloseCheck(api, request)),
+        api.onWindowCloseCheck((request) =>
+          answerCloseCheck(request, askAboutUnsavedText, store.saveWorkspaceSessionNow),
+        ),
         api.onQuitCancelled(() => store.setQuittingLocked(false)),
       );
     }
@@ -59,22 +60,9 @@ function followWorkspace(events: WorkspaceChangeEvent[]): void {
   }
 }
 
-/** May this window close? The back end is told at once that somebody answers, and gets the answer when it is known. */
-async function answerCloseCheck({ window }: NovelApi, { requestId, reason }: CloseCheckRequest): Promise<void> {
-  void answered(window.ackCloseCheck({ requestId }));
-  const store = useWorkspaceStore.getState();
-  if (store.unsavedModal) return void answered(window.confirmClose({ requestId, allow: false }));
-  if (askAboutUnsavedText()) return;
-
-  if (reason === 'quit') store.setQuittingLocked(true);
-  await store.saveWorkspaceSessionNow();
-  // The writer may have gone on typing until here.
-  if (askAboutUnsavedText()) return store.setQuittingLocked(false);
-  await answered(window.confirmClose({ requestId, allow: true }));
-
-  function askAboutUnsavedText(): boolean {
-    const files = buildUnsavedFilesList(useWorkspaceStore.getState());
-    if (files.length > 0) store.openUnsavedPromptForAction({ kind: 'close-window', reason, requestId }, files);
-    return files.length > 0;
-  }
+function askAboutUnsavedText(request: CloseCheckRequest): boolean {
+  const state = useWorkspaceStore.getState();
+  const files = buildUnsavedFilesList(state);
+  if (files.length > 0) state.openUnsavedPromptForAction({ kind: 'close-window', ...request }, files);
+  return files.length > 0;
 }

@@ -150,6 +150,7 @@ describe('renames', () => {
     expect(bindingOf(file)).toMatchObject({ relPath: '丙/正文/1.md', bookRoot: join(vault, '丙') });
     expect(bindingOf(board)).toMatchObject({ bookRoot: join(vault, '丙') });
     expect([file.title, board.title]).toEqual(['1 - 岫檀铃', '丙 · 白板 - 岫檀铃']);
+    expect(file.route).toBe(`popout?file=${encodeURIComponent('丙/正文/1.md')}`);
     expect([main, file, board, other].map((window) => news(window).length)).toEqual([1, 1, 1, 0]);
     expect(openBoard('丙')).toBe(board);
   });

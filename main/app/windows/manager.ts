@@ -97,7 +97,7 @@ export class MainWindowManager {
       relPath: normalizeWorkspaceRelPath(relPath),
       bookRoot: resolveAuthorizedPopoutBookRoot(workspaceRoot, relPath, authorizedBookRoot),
     };
-    return this.#openPopout(binding, `popout?file=${encodeURIComponent(binding.relPath)}`, {
+    return this.#openPopout(binding, fileRoute(binding.relPath), {
       width: 820,
       height: 700,
       minWidth: 480,
@@ -235,6 +235,7 @@ export class MainWindowManager {
       const next = computeRemappedPopoutFileBinding(popout.binding, pairs);
       if (!next) continue;
       popout.binding = next;
+      popout.window.setRoute(fileRoute(next.relPath));
       popout.window.setTitle(fileTitle(stripDocExtension(basename(next.relPath))));
     }
   }
@@ -291,6 +292,7 @@ export class MainWindowManager {
   }
 }
 
+const fileRoute = (relPath: string) => `popout?file=${encodeURIComponent(relPath)}`;
 const fileTitle = (name: string) => `${name} - ${APP_NAME}`;
 const boardTitle = (book: string) => `${book} · 白板 - ${APP_NAME}`;
 

@@ -157,6 +157,8 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
         return buffer && !buffer.dirty && !buffer.saving && !buffer.loading ? buffer : null;
       };
       const { snapshot } = get();
+      // A save in another window has taken the draft of unsaved text away: being told of the buffer, its pane writes one again.
+      if (get().openFiles[relPath]?.dirty) change(relPath, {});
       if (!globalThis.novelApi || !snapshot || !idle()) return;
       const answer = await answered(novelApi!.file.read(relPath, snapshot.workspaceRoot));
       const buffer = answer.ok && current() ? idle() : null;

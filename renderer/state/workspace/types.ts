@@ -1,6 +1,7 @@
 import type { BookshelfCatalog, BookshelfEntry } from '#shared/records/bookshelf';
 import type { DraftRecoveryEntry } from '#shared/records/drafts';
 import type { AppSettings } from '#shared/records/settings';
+import type { CloseCheckRequest } from '#shared/records/window';
 import type {
   ViewState,
   WorkspaceBook,
@@ -51,7 +52,7 @@ export type RightRailTab = 'assistant' | 'cards' | 'compare' | 'kb' | 'foreshado
 
 export type UnsavedAction =
   | { kind: 'close-tab'; relPath: string }
-  | { kind: 'close-window'; reason: 'close' | 'quit'; requestId: string }
+  | ({ kind: 'close-window' } & CloseCheckRequest)
   | { kind: 'open-workspace'; targetPath: string }
   | { kind: 'create-demo' }
   | { kind: 'close-workspace' }
@@ -208,6 +209,8 @@ export interface BufferActions {
 export interface UnsavedWorkActions {
   openUnsavedPromptForAction(action: UnsavedAction, files: UnsavedFile[]): void;
   setUnsavedModal(modal: UnsavedModal | null): void;
+  /** Answers whether this window may close. For a quit it is locked from then on, until the quit is called off. */
+  confirmClose(request: CloseCheckRequest, allow: boolean): Promise<void>;
   resolveUnsavedModal(choice: 'save' | 'discard' | 'cancel'): Promise<void>;
   requestCloseTab(relPath: string): void;
   registerTabCloseHandler(relPath: string, handler: (() => void) | null): void;
@@ -275,8 +278,8 @@ export interface WorkspaceUiActions {
   clearLastCreatedBookId(): void;
   setQuittingLocked(locked: boolean): void;
   clearError(): void;
-  /** Shows a line of status for 3.2 seconds. */
-  flashStatus(text: string): void;
+  /** Shows a line of status for a moment. */
+  flashStatus(text: string, ms?: number): void;
 }
 
 export type WorkspaceState = WorkspaceFields &

@@ -109,10 +109,10 @@ export function createWorkspaceUiActions(set: SetState, get: GetState): Workspac
     setQuittingLocked: (quittingLocked) => set({ quittingLocked }),
     clearError: () => set({ errorMessage: null }),
 
-    flashStatus(statusMessage) {
+    flashStatus(statusMessage, ms = STATUS_MS) {
       clearTimeout(statusTimer);
       set({ statusMessage });
-      statusTimer = setTimeout(() => set({ statusMessage: null }), STATUS_MS);
+      statusTimer = setTimeout(() => set({ statusMessage: null }), ms);
     },
   };
 }

@@ -87,10 +87,7 @@ export function createUnsavedWorkActions(
   async function carryOut(action: UnsavedAction): Promise<unknown> {
     if (action.kind === 'close-tab') return closeTab(action.relPath);
     await get().saveWorkspaceSessionNow();
-    if (action.kind === 'close-window') {
-      if (action.reason === 'quit') set({ quittingLocked: true });
-      return answered(novelApi!.window.confirmClose({ requestId: action.requestId, allow: true }));
-    }
+    if (action.kind === 'close-window') return get().confirmClose(action, true);
     clearPendingDockOpens();
     switch (action.kind) {
       case 'open-workspace':
@@ -114,15 +111,20 @@ export function createUnsavedWorkActions(
     openUnsavedPromptForAction: (action, files) => set({ unsavedModal: unsavedPrompt(action, files) }),
     setUnsavedModal: (unsavedModal) => set({ unsavedModal }),
 
+    async confirmClose({ requestId, reason }, allow) {
+      if (allow && reason === 'quit') set({ quittingLocked: true });
+      const answer = await answered(novelApi!.window.confirmClose({ requestId, allow }));
+      // Nobody waits for it any more: the quit was called off while the writer was deciding.
+      if (allow && !(answer.ok && answer.data.ok)) set({ quittingLocked: false });
+    },
+
     async resolveUnsavedModal(choice) {
       const modal = get().unsavedModal;
       if (!modal) return;
       if (choice === 'cancel') {
         set({ unsavedModal: null });
         const { action } = modal;
-        if (action.kind === 'close-window') {
-          await answered(novelApi!.window.confirmClose({ requestId: action.requestId, allow: false }));
-        }
+        if (action.kind === 'close-window') await get().confirmClose(action, false);
         return;
       }
       if (choice === 'save' && !(await saveListed(modal))) return;

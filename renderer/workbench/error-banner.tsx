@@ -1,0 +1,26 @@
+import './error-banner.css';
+import { WarningCircle } from '#icon/WarningCircle';
+import { X } from '#icon/X';
+import { useWorkspaceStore } from '../state/workspace-store';
+
+/** What the workspace store could not do, until the writer closes it. */
+export function ErrorBanner() {
+  const message = useWorkspaceStore((state) => state.errorMessage);
+  return (
+    message && (
+      <div className="banner is-error window-banner" role="alert">
+        <WarningCircle className="icon" />
+        <span>{message}</span>
+        <button
+          type="button"
+          className="tool"
+          title="关闭错误提示"
+          aria-label="关闭错误提示"
+          onClick={useWorkspaceStore.getState().clearError}
+        >
+          <X className="icon" />
+        </button>
+      </div>
+    )
+  );
+}

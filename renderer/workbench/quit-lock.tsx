@@ -1,0 +1,32 @@
+import './quit-lock.css';
+import { useLayoutEffect, useRef } from 'react';
+import { useWorkspaceStore } from '../state/workspace-store';
+
+/** This window may close; until the others have agreed, nothing more is written into it. */
+export function QuitLock() {
+  const locked = useWorkspaceStore((state) => state.quittingLocked);
+  return locked && <LockDialog />;
+}
+
+function LockDialog() {
+  const dialog = useRef<HTMLDialogElement>(null);
+  useLayoutEffect(() => {
+    const element = dialog.current!;
+    element.showModal();
+    return () => element.close();
+  }, []);
+  return (
+    <dialog
+      ref={dialog}
+      className="quit-lock"
+      aria-label="退出"
+      onCancel={(event) => event.preventDefault()}
+      onKeyDown={(event) => event.preventDefault()}
+    >
+      <p role="status">
+        <i className="spinner" />
+        正在等待其他窗口确认退出…
+      </p>
+    </dialog>
+  );
+}
