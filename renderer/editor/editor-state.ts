@@ -1,8 +1,8 @@
 import { defaultKeymap, deleteLine, history, historyKeymap, indentWithTab } from '@codemirror/commands';
-import { markdown, markdownLanguage } from '@codemirror/lang-markdown';
+import { markdownKeymap, markdownLanguage, pasteURLAsLink } from '@codemirror/lang-markdown';
 import { bracketMatching } from '@codemirror/language';
 import { highlightSelectionMatches, searchKeymap } from '@codemirror/search';
-import { Compartment, EditorSelection, EditorState, type Extension, Text } from '@codemirror/state';
+import { Compartment, EditorSelection, EditorState, type Extension, Prec, Text } from '@codemirror/state';
 import { drawSelection, EditorView, highlightSpecialChars, keymap, type ViewUpdate } from '@codemirror/view';
 import { createNovelEditorTheme } from './editor-theme';
 import { colorMarkExtension } from './extensions/color-marks';
@@ -57,7 +57,11 @@ export function createNovelEditorState(params: EditorStateParams): EditorState {
       history(),
       compartments.writerKeymap.of(content.writerKeymap),
       keymap.of([...standardKeymap, ...historyKeymap, ...searchKeymap, indentWithTab]),
-      markdown({ base: markdownLanguage }),
+      // Not the kit's whole set: its HTML inside Markdown is sought in all of a chapter at each key, and it
+      // folds headings by other rules.
+      markdownLanguage,
+      Prec.high(keymap.of(markdownKeymap)),
+      pasteURLAsLink,
       EditorView.lineWrapping,
       EditorView.contentAttributes.of({ 'aria-label': '正文' }),
       highlightSpecialChars(),

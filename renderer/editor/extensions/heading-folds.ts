@@ -1,4 +1,4 @@
-import { codeFolding, foldable, foldEffect, foldedRanges, foldService, unfoldEffect } from '@codemirror/language';
+import { codeFolding, foldEffect, foldedRanges, foldService, unfoldEffect } from '@codemirror/language';
 import type { EditorState, Extension, Range } from '@codemirror/state';
 import {
   Decoration,
@@ -22,12 +22,15 @@ export function headingFoldExtension(): Extension {
   ];
 }
 
-export const headingFoldService = foldService.of(({ doc }, lineStart) => {
+/** What a fold would hide: all under the heading that begins at a position. */
+function sectionUnder({ doc }: EditorState, lineStart: number): TextRange | null {
   const line = doc.lineAt(lineStart);
   const section = getHeadingFoldRangeForDoc(doc, line.number - 1);
   const to = section && doc.line(section.toLine + 1).to;
   return to && to > line.to ? { from: line.to, to } : null;
-});
+}
+
+export const headingFoldService = foldService.of(sectionUnder);
 
 const countHiddenLines = ({ doc }: EditorState, { from, to }: TextRange) =>
   Math.max(1, doc.lineAt(to).number - doc.lineAt(from).number);
@@ -68,7 +71,7 @@ export function buildHeadingFoldWidgets(view: EditorView): DecorationSet {
   for (const { from, to, text } of visibleLines(view)) {
     if (getLineHeadingLevel(text) === 0) continue;
     const isFolded = findFoldOnLine(view.state, from, to) !== null;
-    if (isFolded || foldable(view.state, from, to)) toggles.push((isFolded ? unfoldToggle : foldToggle).range(from));
+    if (isFolded || sectionUnder(view.state, from)) toggles.push((isFolded ? unfoldToggle : foldToggle).range(from));
   }
   return Decoration.set(toggles);
 }
@@ -99,7 +102,7 @@ const unfoldToggle = Decoration.widget({ widget: new HeadingFoldToggleWidget(tru
 function toggleFold(view: EditorView, pos: number): void {
   const { from, to } = view.state.doc.lineAt(pos);
   const fold = findFoldOnLine(view.state, from, to);
-  const range = fold ?? foldable(view.state, from, to);
+  const range = fold ?? sectionUnder(view.state, from);
   if (range) view.dispatch({ effects: (fold ? unfoldEffect : foldEffect).of(range) });
 }
 

@@ -1,0 +1,90 @@
+import { standardKeymap } from '@codemirror/commands';
+import { EditorState, type Transaction } from '@codemirror/state';
+import { type EditorView, keymap } from '@codemirror/view';
+import { expect, test } from 'vitest';
+import { applyHeadingLevelInView, getSelectionHeadingLevel, type HeadingLevel } from './heading-levels';
+import { writerKeymapExtension } from './writer-keymap';
+
+/** An editor with a caret or selection written as ‸, and as much of a view as keys without layout need. */
+class Editor {
+  state: EditorState;
+  constructor(text: string) {
+    const [before = '', ...rest] = text.split('‸');
+    this.state = EditorState.create({
+      doc: before + rest.join(''),
+      selection: { anchor: before.length, head: before.length + (rest.length > 1 ? rest[0]!.length : 0) },
+      extensions: [writerKeymapExtension(true), keymap.of(standardKeymap)],
+    });
+  }
+  dispatch = (...specs: Parameters<EditorView['dispatch']>) => {
+    const [first] = specs;
+    this.state = ('state' in first! ? (first as Transaction) : this.state.update(...(specs as []))).state;
+  };
+  press(key: string) {
+    const bindings = this.state.facet(keymap).flat();
+    bindings.some((binding) => binding.key === key && binding.run?.(this as unknown as EditorView));
+    return this;
+  }
+  type(insert: string, userEvent = 'input.type') {
+    this.dispatch(this.state.update(this.state.replaceSelection(insert), { userEvent }));
+    return this;
+  }
+  select(anchor: number) {
+    this.dispatch(this.state.update({ selection: { anchor } }));
+    return this;
+  }
+  get text() {
+    const { from, to, empty } = this.state.selection.main;
+    const marks = empty
+      ? [this.state.sliceDoc(0, from)]
+      : [this.state.sliceDoc(0, from), this.state.sliceDoc(from, to)];
+    return [...marks, this.state.sliceDoc(to)].join('‸');
+  }
+}
+
+const front = '---\na: b\n---\n';
+
+test.each([
+  ['前\n## ‸题', 'Backspace', '前\n‸题'],
+  ['前\n‸题', 'Backspace', '前‸题'],
+  [`${front}‸正`, 'Backspace', `${front}‸正`],
+  [`${front}‸正`, 'Mod-Backspace', `${front}‸正`],
+  ['---\na: b\n---‸', 'Backspace', '---\na: b\n--‸'],
+  ['# ‸题', 'Enter', '\n# ‸题'],
+  ['# 题‸', 'Enter', '# 题\n‸'],
+  ['# 标‸题', 'Enter', '# 标\n‸题'],
+  ['前\n# ‸题', 'ArrowLeft', '前‸\n# 题'],
+  [`${front}# ‸题`, 'ArrowLeft', `${front}# ‸题`],
+  ['# 标题‸', 'Home', '# ‸标题'],
+  ['前‸\n### 题', 'Delete', '前‸题'],
+  ['‸\n# 题', 'Delete', '‸# 题'],
+])('%j with %s', (text, key, expected) => expect(new Editor(text).press(key).text).toBe(expected));
+
+test.each([
+  ['‸# 题', '# 新‸题'],
+  ['#‸ 题', '# 新‸题'],
+  [`‸${front}正`, `${front}新‸正`],
+  [`‸${front}# 题`, `${front}# 新‸题`],
+  // From the end of the hidden block: its closing line keeps its line break.
+  ['---\na: b\n---‸\n正‸文', `${front}新‸文`],
+  ['---\n‸a: b\n---', '---\n新‸a: b\n---'],
+])('typing in %j lands where the writer sees it', (text, expected) => {
+  expect(new Editor(text).type('新').text).toBe(expected);
+});
+
+test('a caret that gets into hidden text goes on to what follows', () => {
+  expect(new Editor(`${front}# 题‸`).select(0).text).toBe(`${front}# ‸题`);
+});
+
+test.each<[string, HeadingLevel, HeadingLevel, string]>([
+  ['‸文\n# 甲\n### 乙‸', 3, 2, '## ‸文\n## 甲\n## 乙‸'],
+  ['##### 标‸题', 3, 3, '### 标‸题'],
+  ['#‸ 题', 1, 0, '‸题'],
+  ['‸# 甲\n‸乙', 1, 2, '## ‸甲\n‸乙'],
+  ['文‸', 0, 0, '文‸'],
+])('%j of level %i becomes level %i', (text, before, level, expected) => {
+  const editor = new Editor(text);
+  expect(getSelectionHeadingLevel(editor.state)).toBe(before);
+  const changes = applyHeadingLevelInView(editor as unknown as EditorView, level);
+  expect([changes, editor.text]).toEqual([text !== expected, expected]);
+});
