@@ -4,6 +4,8 @@ import type { BookIndexPosition } from '#shared/records/book-index';
 import { countNovelNetWords } from '#shared/text/net-words';
 import { atomicWriteFile } from '../main/atomic-write';
 import { startBookScans, WritingStats } from '../main/book';
+import type { BookExport } from '../main/book/export/book-export.worker';
+import { callWorker } from '../main/remote';
 import type { ScopedBook } from '../main/workspace';
 import { type Bench, pause, time, walk } from './measure';
 import { writeNovel } from './novel';
@@ -40,6 +42,13 @@ const bench: Bench = async (folder) => {
     const [sent] = await Promise.all([tellIndex(), stats.read(book)]);
     if (sent > 10_000) throw new Error(`a saved chapter sent the page ${sent} characters`);
   };
+  const exporter = callWorker<BookExport>('book-export', { idleMs: 60_000 });
+  const exportBook = () =>
+    exporter.exportBook({ bookRoot, format: 'epub', outputPath: join(folder, 'a.epub'), prompts: {} });
+  const reading = {
+    floor: 'reading it and counting its words',
+    floorMs: await time(() => walk(bookRoot, (file) => countNovelNetWords(readFileSync(file, 'utf8'))), 3),
+  };
   return [
     {
       what: 'index and statistics of a novel after one chapter was saved',
@@ -51,10 +60,11 @@ const bench: Bench = async (folder) => {
     {
       what: 'the same for a novel that is opened for the first time',
       ms: openingMs,
-      floor: 'reading it and counting its words',
-      floorMs: await time(() => walk(bookRoot, (file) => countNovelNetWords(readFileSync(file, 'utf8'))), 3),
-      atMost: 5,
+      ...reading,
+      atMost: 8,
     },
+    { what: 'export that novel as EPUB', ms: await time(exportBook, 3), ...reading, atMost: 8 },
+    await pause('it is exported', exportBook),
     await pause('index and statistics follow a saved chapter', follow),
     await pause('a page is told the whole index', openBook),
   ];

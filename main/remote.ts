@@ -18,13 +18,26 @@ type Reply = { id: number } & ({ answer: unknown } | { failure: { message: strin
 
 /**
  * Calls the functions that `<name>.worker.ts` offers. The worker starts at once, and anew with the
- * next call should it ever fail. It keeps the process alive only while somebody waits for an answer.
+ * next call should it ever fail. With `idleMs` it starts with the first call, and ends when nobody
+ * has called for so long. It keeps the process alive only while somebody waits for an answer.
  */
-export function callWorker<Functions>(name: string, workerData?: unknown): Remote<Functions> {
+export function callWorker<Functions>(
+  name: string,
+  { workerData, idleMs }: { workerData?: unknown; idleMs?: number } = {},
+): Remote<Functions> {
   const waiting = new Map<number, { resolve(answer: unknown): void; reject(error: Error): void }>();
   let lastId = 0;
   let worker: Worker | null = null;
+  let idle: NodeJS.Timeout | undefined;
 
+  const rest = (resting: Worker) => {
+    resting.unref();
+    if (!idleMs) return;
+    idle = setTimeout(() => {
+      worker = null;
+      void resting.terminate();
+    }, idleMs).unref();
+  };
   const start = (): Worker => {
     const started = startWorker(name, workerData);
     const fail = (error: Error) => {
@@ -36,7 +49,7 @@ export function callWorker<Functions>(name: string, workerData?: unknown): Remot
     started.on('message', (reply: Reply) => {
       const call = waiting.get(reply.id);
       waiting.delete(reply.id);
-      if (waiting.size === 0) started.unref();
+      if (waiting.size === 0) rest(started);
       if ('answer' in reply) call?.resolve(reply.answer);
       else call?.reject(Object.assign(new Error(reply.failure.message), { code: reply.failure.code }));
     });
@@ -45,10 +58,11 @@ export function callWorker<Functions>(name: string, workerData?: unknown): Remot
     started.unref();
     return started;
   };
-  worker = start();
+  if (!idleMs) worker = start();
 
   const call = (name: string, args: unknown[]) =>
     new Promise((resolve, reject) => {
+      clearTimeout(idle);
       worker ??= start();
       const id = ++lastId;
       worker.postMessage({ id, name, args } satisfies Call);

@@ -6,6 +6,7 @@ import {
   registerBoardScanIpcHandlers,
   registerCardIpcHandlers,
   registerEditorIpcHandlers,
+  registerExportIpcHandlers,
   registerForeshadowIpcHandlers,
   seedStarterWhiteboardIfEmpty,
   startBookScans,
@@ -104,6 +105,7 @@ export async function createServices(
     getExpansionRunner: () => null,
     getKbStore: () => null,
   });
+  registerExportIpcHandlers(ipc, { host, windows, settings });
   registerSettingsIpcHandlers(ipc, {
     store: settings,
     getMainWindow: () => windows.mainWindow,

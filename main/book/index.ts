@@ -6,6 +6,7 @@ export { registerCardIpcHandlers } from './card-operations';
 export { syncBookCardLinks } from './cards';
 export type { DocumentAccess, DocumentBefore, WriteOptions } from './document-writes';
 export type { BookFileContent, BookMaterial } from './documents';
+export { registerExportIpcHandlers } from './export/operations';
 export { registerForeshadowIpcHandlers } from './foreshadow-operations';
 export { syncBookForeshadowLinks } from './foreshadows';
 export * from './json-canvas';

@@ -1,6 +1,10 @@
 import type { ExportTitleMode } from './settings';
 
-export type ExportFormat = 'txt' | 'epub' | 'docx';
+export const EXPORT_FORMATS = ['txt', 'epub', 'docx'] as const;
+export type ExportFormat = (typeof EXPORT_FORMATS)[number];
+
+/** What a book without a title is called. */
+export const UNNAMED_BOOK = '未命名作品';
 
 /** A folder of the manuscript, or the chapters that lie in none. */
 export interface ExportVolumeChoice {

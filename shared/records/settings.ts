@@ -95,7 +95,8 @@ export type AppSettingsPatch = Partial<
 >;
 
 export type UpdateChannelMode = 'auto' | 'official-custom' | 'github-direct';
-export type ExportTitleMode = 'smart_dedupe' | 'filename_strip_h1' | 'body_only';
+export const EXPORT_TITLE_MODES = ['smart_dedupe', 'filename_strip_h1', 'body_only'] as const;
+export type ExportTitleMode = (typeof EXPORT_TITLE_MODES)[number];
 
 export interface RecentWorkspace {
   path: string;

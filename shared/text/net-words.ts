@@ -7,10 +7,11 @@ import { splitsCharacter } from './cut';
  * apostrophes and hyphens, and so does every other visible character, punctuation included.
  */
 export function countNovelNetWords(text: string | null | undefined, options?: ExpansionSyntaxOptions): number {
-  return countWords(cleanMarkdownForPureCopy(text, options));
+  return countProseWords(cleanMarkdownForPureCopy(text, options));
 }
 
-function countWords(prose: string): number {
+/** As `countNovelNetWords`, of text that is bare prose already. */
+export function countProseWords(prose: string): number {
   const text = prose.replace(/\s+/g, ' ');
   let words = 0;
   for (let at = 0; at < text.length; at++) {

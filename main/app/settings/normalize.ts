@@ -6,8 +6,8 @@ import {
   type AppSettings,
   EXPANSION_LENGTHS,
   EXPANSION_SYNTAXES,
+  EXPORT_TITLE_MODES,
   type ExpansionPrefs,
-  type ExportTitleMode,
   MAX_STYLE_PROMPT_CHARS,
   type ProviderConfig,
   type RecentWorkspace,
@@ -88,7 +88,6 @@ export function storedSchemaVersion({ settingsSchemaVersion: version }: Raw): nu
   return typeof version === 'number' && Number.isFinite(version) ? Math.floor(version) : 1;
 }
 
-export const EXPORT_TITLE_MODES: readonly ExportTitleMode[] = ['smart_dedupe', 'filename_strip_h1', 'body_only'];
 const PROTOCOLS: readonly ApiProtocol[] = ['openai', 'anthropic', 'gemini', 'ollama'];
 
 const listOf = (raw: unknown): readonly unknown[] => (Array.isArray(raw) ? raw : []);

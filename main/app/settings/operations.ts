@@ -10,13 +10,18 @@ import type {
   SaveProviderPayload,
   TestProviderPayload,
 } from '#shared/records/models';
-import type { AppSettings, AppSettingsPatch, CustomCliConfig, HarnessId } from '#shared/records/settings';
+import {
+  type AppSettings,
+  type AppSettingsPatch,
+  type CustomCliConfig,
+  EXPORT_TITLE_MODES,
+  type HarnessId,
+} from '#shared/records/settings';
 import type { ThemeMode } from '#shared/themes';
 import { isPlainObject } from '#shared/values';
 import { SandboxError } from '../../errors';
 import { assertTrustedIpcSender, type IpcRegistry, type Sender } from '../../ipc';
 import { normalizeUpdateChannelMode } from '../../updater';
-import { EXPORT_TITLE_MODES } from './normalize';
 import type { AppSettingsStore } from './store';
 
 type Awaitable<T> = T | Promise<T>;

@@ -32,4 +32,5 @@ export function createBookScans(databasePath?: string) {
 export type BookScans = Remote<ReturnType<typeof createBookScans>>;
 
 /** In a thread of their own, so that nobody waits for them who did not ask. */
-export const startBookScans = (databasePath?: string): BookScans => callWorker('book-scans', databasePath);
+export const startBookScans = (databasePath?: string): BookScans =>
+  callWorker('book-scans', { workerData: databasePath });
