@@ -16,7 +16,7 @@ export interface BookIndexChanges {
 
 export interface BookIndexPosition {
   /** Of the index as the back end holds it. Another one has nothing to do with what was told before. */
-  index: number;
+  index: string;
   /** The last change that was told. */
   change: number;
   /** There is more to be told at once. */

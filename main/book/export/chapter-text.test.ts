@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ExportTitleMode } from '#shared/records/settings';
-import { parseChapter } from './chapter-text';
+import { parseLeadingH1Chapter } from './chapter-text';
 
 const DOUBLE = { syntax: 'double', prefix: 'AI' } as const;
 
@@ -13,7 +13,7 @@ test.each<[ExportTitleMode, string, string, boolean]>([
   ['smart_dedupe', '---\ntitle: x\n---\n\n<!-- 草稿 -->\n%%x%%\n   # **夜雨** ## \r\n雨', '夜雨', true],
   ['body_only', '# ---\n雨', '第3章 夜雨', true],
 ])('%s: %j is called %s', (titleMode, raw, title, emitHeading) => {
-  expect(parseChapter(raw, '第3章__夜雨.md', titleMode, DOUBLE)).toMatchObject({
+  expect(parseLeadingH1Chapter(raw, '第3章__夜雨.md', titleMode, DOUBLE)).toMatchObject({
     title,
     emitHeading,
     paragraphs: ['雨'],
@@ -27,11 +27,11 @@ test.each<[string, string[]]>([
   ['（（写雨夜打斗））\n他（想）了（（写））想（AI：写）\n\n\n　　空 格　', ['他（想）了想', '空 格']],
   ['<!-- 没有结尾', ['<!-- 没有结尾']],
 ])('the prose of %j', (raw, paragraphs) => {
-  expect(parseChapter(raw, 'a.md', 'smart_dedupe', DOUBLE).paragraphs).toEqual(paragraphs);
+  expect(parseLeadingH1Chapter(raw, 'a.md', 'smart_dedupe', DOUBLE).paragraphs).toEqual(paragraphs);
 });
 
 test('single brackets stay, whatever the user writes prompts with', () => {
-  expect(parseChapter('他（想）了想', 'a.md', 'smart_dedupe', { syntax: 'paren' }).paragraphs).toEqual([
+  expect(parseLeadingH1Chapter('他（想）了想', 'a.md', 'smart_dedupe', { syntax: 'paren' }).paragraphs).toEqual([
     '他（想）了想',
   ]);
 });

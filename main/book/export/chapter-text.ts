@@ -18,7 +18,7 @@ export interface ParsedChapter {
 }
 
 /** Takes the title out of a chapter, so that it is never written twice, and makes prose of the rest. */
-export function parseChapter(
+export function parseLeadingH1Chapter(
   raw: string,
   fileName: string,
   titleMode: ExportTitleMode,

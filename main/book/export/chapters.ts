@@ -6,7 +6,7 @@ import type { ExportVolumeChoice } from '#shared/records/export';
 import type { ExportTitleMode } from '#shared/records/settings';
 import { SandboxError } from '../../errors';
 import { readBookOrderSafe, resolveBookRoot, sortEntriesWithOrder } from '../../workspace';
-import { type ParsedChapter, parseChapter } from './chapter-text';
+import { type ParsedChapter, parseLeadingH1Chapter } from './chapter-text';
 
 export interface ExportChapter extends ParsedChapter {
   /** From the book's folder. */
@@ -50,7 +50,7 @@ export function collectExportVolumes(bookRoot: string, options: ChapterOptions):
   const read = (entry: Entry): ExportChapter[] => {
     if (entry.folder) return listFolder(entry.folder).flatMap(read);
     const { relPath, path, name } = entry;
-    return [{ relPath, ...parseChapter(readFileSync(path, 'utf8'), name, titleMode, prompts) }];
+    return [{ relPath, ...parseLeadingH1Chapter(readFileSync(path, 'utf8'), name, titleMode, prompts) }];
   };
 
   const manuscript = openManuscript(bookRoot);

@@ -8,10 +8,10 @@ const MAX_PREVIEW_CHARS = 120;
 const MAX_PREVIEW_LINES = 3;
 
 /** The beginning of the text on one line. */
-export const summarize = (cleaned: string) => shorten(onOneLine(cleaned), MAX_SUMMARY_CHARS);
+export const summarizeMarkdown = (cleaned: string) => shorten(onOneLine(cleaned), MAX_SUMMARY_CHARS);
 
 /** The first paragraph on one line; the first heading when there is none. */
-export function firstParagraph(cleaned: string): string {
+export function extractFirstParagraphSynopsis(cleaned: string): string {
   const paragraph: string[] = [];
   let heading = '';
   for (const line of trimmedLines(cleaned)) {

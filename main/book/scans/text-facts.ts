@@ -6,7 +6,7 @@ import { findWikiLinks } from '#shared/text/wiki-links';
 import { trimmedText } from '#shared/values';
 import { type BookNames, type Mention, snippetOf } from './mentions';
 import { type NoteRelation, readRelations } from './relations';
-import { firstParagraph, summarize } from './summaries';
+import { extractFirstParagraphSynopsis, summarizeMarkdown } from './summaries';
 
 /** What the shelf and the statistics know of every document, also from one start to the next. */
 export interface TextFacts {
@@ -66,8 +66,8 @@ function noteFactsOf(raw: string, { relPath, names }: NoteQuestion): NoteFacts {
     kind: trimmedText(frontmatter.kind),
     aliases: extractAliasesFromFrontmatter(frontmatter),
     relations: readRelations(text),
-    summary: summarize(cleaned),
-    synopsis: firstParagraph(cleaned),
+    summary: summarizeMarkdown(cleaned),
+    synopsis: extractFirstParagraphSynopsis(cleaned),
     bodyLine: text.slice(0, frontMatterEnd(text)).split('\n').length,
     links: text.includes('[[') ? text.split('\n').flatMap(linksOfLine) : [],
     mentions: names.findIn(text, relPath),
