@@ -1,10 +1,11 @@
 // npm run bench: runs every measurement of bench/ and prints them in one table, each beside its floor.
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { buildBackEnd, filesIn } from './build.mjs';
+import { buildBackEnd, buildWhenStale, filesIn } from './build.mjs';
 import { installWhenMissing, root } from './setup.mjs';
 
 await installWhenMissing();
+await buildWhenStale();
 const sources = Object.fromEntries(filesIn(join(root, 'bench')).map((file) => [basename(file, '.ts'), file]));
 await buildBackEnd(sources, 'dist/bench');
 const load = (name) => import(pathToFileURL(join(root, `dist/bench/${name}.js`)));

@@ -1,0 +1,83 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { fileURLToPath } from 'node:url';
+import { findBrowser } from '../host/browser/find';
+import { Program } from '../tests/journeys/harness';
+import type { Bench, Measurement } from './measure';
+
+const MAIN = fileURLToPath(new URL('../main/main.js', import.meta.url));
+
+const bench: Bench = async (folder) => [
+  ...(await timeToWindow(folder)),
+  {
+    what: 'ask the back end and get the answer',
+    ms: await roundTrip(),
+    floor: 'the limit',
+    floorMs: 1,
+    atMost: 1,
+  },
+];
+
+export default bench;
+
+/** Both start again and again in turn, so that whatever else the machine does slows them alike. */
+async function timeToWindow(folder: string): Promise<Measurement[]> {
+  if (process.platform !== 'linux' || !process.env.DISPLAY) return [];
+  const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  const bare = ['--app=data:text/html,hello', '--no-first-run', `--user-data-dir=${join(folder, 'bare')}`, ...asRoot];
+  const ours: number[] = [];
+  const floor: number[] = [];
+  for (let run = 0; run < 10; run++) {
+    floor.push(await untilWindow(() => spawn(findBrowser() ?? '', bare, { stdio: 'ignore' }), 'SIGTERM'));
+    const env = { ...process.env, QUILVANE_USER_DATA: join(folder, 'program') };
+    ours.push(await untilWindow(() => spawn(process.execPath, [MAIN], { stdio: 'ignore', env }), 'SIGKILL'));
+  }
+  return [
+    {
+      what: 'start and show the window',
+      ms: median(ours.slice(1)),
+      floor: "the bare browser's app window",
+      floorMs: median(floor.slice(1)),
+      atMost: 1.3,
+    },
+  ];
+}
+
+/** Until the window manager knows of one more window. It is gone again when this resolves. */
+async function untilWindow(start: () => ChildProcess, end: NodeJS.Signals): Promise<number> {
+  const watch = spawn('xprop', ['-root', '-spy', '_NET_CLIENT_LIST']);
+  const changes = createInterface({ input: watch.stdout })[Symbol.asyncIterator]();
+  const countWindows = async () => (await changes.next()).value.match(/0x/g)?.length ?? 0;
+  const before = await countWindows();
+  const started = performance.now();
+  const program = start();
+  while ((await countWindows()) <= before);
+  const taken = performance.now() - started;
+
+  program.kill(end);
+  while ((await countWindows()) > before);
+  watch.kill();
+  return taken;
+}
+
+async function roundTrip(): Promise<number> {
+  const program = Program.start();
+  try {
+    const page = await program.mainPage();
+    const times = await page.evaluate(async () => {
+      const times: number[] = [];
+      for (let count = 0; count < 1000; count++) {
+        const start = performance.now();
+        await novelApi?.getAppInfo();
+        times.push(performance.now() - start);
+      }
+      return times;
+    });
+    return median(times);
+  } finally {
+    await program.stop();
+  }
+}
+
+const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!;
