@@ -1,10 +1,11 @@
 import './sheet.css';
 import './manuscript.css';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { lazy, Suspense, useEffect, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { Warning } from '#icon/Warning';
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import { useEditorPrefsStore } from '../state/editor-prefs';
+import { useIsNarrowElement } from '../state/element-width';
 import { activeBook, resolveBookIdForRelPath, useWorkspaceStore } from '../state/workspace-store';
 import { useChapterTimeMachine } from './chapter-time-machine';
 import { useEditorDraftAndAutoSave } from './drafts-and-autosave';
@@ -16,6 +17,10 @@ import { useExpansionSyntax, useNetWords } from './net-words';
 import { type StandaloneBuffer, useBuffer, usePaneDocument } from './pane-document';
 import { EditorSubbar } from './sub-bar';
 import { DocumentTitleHeader } from './title-header';
+
+const TimeMachineDrawer = lazy(async () => ({
+  default: (await import('../books/time-machine')).TimeMachineDrawer,
+}));
 
 export type { StandaloneBuffer };
 export { useChapterTimeMachine };
@@ -70,7 +75,14 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
   const view = useNovelEditorLifecycle({ document, host, head, isStandalone, switches, plugins });
   usePendingEditorJump(view, relPath);
 
-  const { recordSnapshot } = useChapterTimeMachine({ enabled: isManuscript && state === 'ready', document, book });
+  const { recordSnapshot, handleRestored } = useChapterTimeMachine({
+    enabled: isManuscript && state === 'ready',
+    document,
+    book,
+  });
+  const [timeMachineOpen, setTimeMachineOpen] = useState(false);
+  const [row, setRow] = useState<HTMLElement | null>(null);
+  const isNarrow = useIsNarrowElement(row, 720);
   async function save(): Promise<boolean> {
     const saved = await document.save();
     if (saved) recordSnapshot('save');
@@ -124,7 +136,7 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
         typewriterMode={typewriterMode}
         backlinksCount={0}
         backlinksOpen={false}
-        timeMachineOpen={false}
+        timeMachineOpen={timeMachineOpen}
         netWords={netWords}
         dirty={dirty}
         saving={saving}
@@ -133,9 +145,10 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
         onToggleEntityHighlight={() => prefs.toggleEntityHighlight(book?.id, book?.bookRoot)}
         onToggleTypewriterMode={() => prefs.toggleTypewriterMode(book?.id, book?.bookRoot)}
         onCopyPureManuscript={actions.copyPureManuscript}
+        onToggleTimeMachine={() => setTimeMachineOpen(!timeMachineOpen)}
         onSave={save}
       />
-      <div className="sheet-row">
+      <div className="sheet-row" ref={setRow}>
         <div className="sheet-text" ref={setHost} />
         {view &&
           createPortal(
@@ -152,6 +165,20 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
             />,
             head,
           )}
+        {timeMachineOpen && isManuscript && !isSecondary && (
+          <Suspense>
+            <TimeMachineDrawer
+              overlay={isNarrow}
+              bookId={book?.id}
+              bookRoot={book?.bookRoot}
+              relPath={relPath}
+              document={document}
+              onClose={() => setTimeMachineOpen(false)}
+              onRestored={handleRestored}
+              onNotify={notify}
+            />
+          </Suspense>
+        )}
       </div>
       {plugins.map((plugin) => plugin.overlaySlot)}
     </section>

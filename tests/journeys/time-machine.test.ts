@@ -1,0 +1,47 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Program } from './harness';
+
+let program: Program;
+beforeAll(async () => {
+  program = await Program.start();
+});
+afterAll(() => program?.stop());
+
+test('a chapter goes back to what it was, and what it was a moment ago can be had back too', async () => {
+  const page = await program.mainPage();
+  const book = join(program.documents, '渡口');
+  const chapter = join(book, '正文/第1章.md');
+  mkdirSync(join(book, '正文'), { recursive: true });
+  writeFileSync(chapter, '雪落了一夜。\n\n渡口没有船。\n');
+  await page.evaluate((path) => window.novelApi!.bookshelf.importLocalBook(path), book);
+  await page.getByTitle('重新扫描书架目录').click();
+  await page.getByTitle('打开《渡口》').click();
+
+  const editor = page.locator('.cm-content');
+  const write = async (text: string) => {
+    await editor.click();
+    await page.keyboard.press('ControlOrMeta+Home');
+    await page.keyboard.type(text);
+  };
+  await write('天亮以前，');
+  await page.keyboard.press('ControlOrMeta+s');
+  await program.until('saved text', () => readFileSync(chapter, 'utf8').startsWith('天亮以前，'));
+  await write('没有人知道，');
+
+  await page.getByRole('button', { name: '历史快照', exact: true }).click();
+  const drawer = page.getByRole('complementary', { name: '本章历史快照' });
+  await drawer.getByText('没有人知道，', { exact: true }).waitFor();
+  await drawer.getByRole('button', { name: '恢复此版本' }).click();
+  await drawer.getByText('该版本与当前编辑器正文完全一致。').waitFor();
+  expect(readFileSync(chapter, 'utf8')).toBe('天亮以前，雪落了一夜。\n\n渡口没有船。\n');
+  expect(await editor.innerText()).not.toContain('没有人知道');
+
+  await drawer.getByRole('button', { name: '恢复前自动备份' }).first().click();
+  await drawer.getByText('与当前稿对比（-1 / +1 行）').waitFor();
+  await drawer.getByRole('button', { name: '恢复此版本' }).click();
+  await editor.getByText('没有人知道，天亮以前，雪落了一夜。').waitFor();
+  await page.keyboard.press('Escape');
+  await drawer.waitFor({ state: 'detached' });
+});
