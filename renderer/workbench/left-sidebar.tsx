@@ -65,7 +65,11 @@ export function LeftSidebar({ shown, floating, searchInput, onCollapse }: LeftSi
             <ArrowsClockwise className="icon" />
           </button>
         </div>
-        {isSearching ? <SidebarSearchPanel hideHeaderInput /> : <SidebarFilesTree ref={tree} />}
+        {isSearching && <SidebarSearchPanel hideHeaderInput />}
+        {/* After a search, the tree is as it was left. */}
+        <div style={{ display: isSearching ? 'none' : 'contents' }}>
+          <SidebarFilesTree ref={tree} />
+        </div>
       </div>
       {/* biome-ignore lint/a11y/useSemanticElements: a rule that can be moved. */}
       <div
@@ -130,7 +134,7 @@ function search(text: string): void {
   setSidebarTab(text.trim() ? 'search' : 'files');
 }
 
-/** The tree is not there while a search shows: what is asked of it then ends the search and waits for the tree. */
+/** While a search shows, the tree is hidden: what is asked of it then ends the search and waits for the tree. */
 function useTreeActions() {
   const tree = useRef<FilesTreeHandle>(null);
   const pending = useRef<keyof FilesTreeHandle | null>(null);

@@ -81,7 +81,9 @@ export const SidebarFilesTree: FC<{ ref?: Ref<FilesTreeHandle> }> = load(() =>
 );
 
 /** Takes the tree's place while there is a search text. */
-export const SidebarSearchPanel: FC<{ hideHeaderInput?: boolean }> = empty;
+export const SidebarSearchPanel: FC<{ hideHeaderInput?: boolean }> = load(() =>
+  import('../books/search-panel').then((file) => file.SidebarSearchPanel),
+);
 
 /** The document tabs. */
 export const DockWorkspace: FC = load(

@@ -1,0 +1,183 @@
+import './search-panel.css';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { CaretDown } from '#icon/CaretDown';
+import { CaretRight } from '#icon/CaretRight';
+import { FileText } from '#icon/FileText';
+import { MagnifyingGlass } from '#icon/MagnifyingGlass';
+import { X } from '#icon/X';
+import { stripDocExtension } from '#shared/document-file';
+import type { SearchCategory, WorkspaceSearchMatch } from '#shared/records/workspace';
+import { MinimalCheck } from '../controls/switches';
+import { openWorkspaceTab } from '../state/tab-bridge';
+import { useWorkspaceStore } from '../state/workspace-store';
+
+const CATEGORY_ORDER: readonly SearchCategory[] = ['manuscript', 'outline', 'lore', 'other'];
+const CATEGORY_LABELS: Record<SearchCategory, string> = {
+  manuscript: '正文',
+  outline: '大纲',
+  lore: '人物与设定',
+  other: '其他',
+};
+
+const DEBOUNCE_MS = 180;
+
+/** Where the search text stands in the documents of the workspace. */
+export function SidebarSearchPanel({ hideHeaderInput = false }: { hideHeaderInput?: boolean }) {
+  const snapshot = useWorkspaceStore((state) => state.snapshot);
+  const activeBookId = useWorkspaceStore((state) => state.activeBookId);
+  const query = useWorkspaceStore((state) => state.searchQuery);
+  const onlyActiveBook = useWorkspaceStore((state) => state.searchOnlyActiveBook);
+  /** What is shown is not about the current text yet. */
+  const [isWaiting, setIsWaiting] = useState(true);
+  const isSearching = useWorkspaceStore((state) => state.searchLoading) || isWaiting;
+  const hasQuery = query.trim() !== '';
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever the results depend on searches again.
+  useEffect(() => {
+    if (!snapshot) return;
+    setIsWaiting(true);
+    const timer = setTimeout(() => {
+      setIsWaiting(false);
+      void useWorkspaceStore.getState().runSearch(query);
+    }, DEBOUNCE_MS);
+    return () => clearTimeout(timer);
+  }, [query, onlyActiveBook, snapshot, activeBookId]);
+
+  if (!snapshot) return <p className="state">打开工作区后可全文检索全书笔记</p>;
+  return (
+    <div className="results">
+      {!hideHeaderInput && <SearchInput query={query} />}
+      <div className="results-bar">
+        <span role="status">{hasQuery ? <Status isSearching={isSearching} /> : '输入关键词开始检索'}</span>
+        {snapshot.mode === 'vault' && (
+          <MinimalCheck
+            label="仅搜当前作品"
+            checked={onlyActiveBook}
+            onChange={useWorkspaceStore.getState().setSearchOnlyActiveBook}
+          />
+        )}
+      </div>
+      <Results isComplete={hasQuery && !isSearching} />
+    </div>
+  );
+}
+
+function SearchInput({ query }: { query: string }) {
+  const input = useRef<HTMLInputElement>(null);
+  const isAsked = useWorkspaceStore((state) => state.sidebarTab === 'search');
+  const { setSearchQuery, runSearch } = useWorkspaceStore.getState();
+  useEffect(() => {
+    if (!isAsked) return;
+    const timer = setTimeout(() => input.current?.select(), 30);
+    return () => clearTimeout(timer);
+  }, [isAsked]);
+  return (
+    <label className="search">
+      <MagnifyingGlass className="icon" />
+      <input
+        ref={input}
+        value={query}
+        placeholder="搜索正文、大纲、人物与设定…"
+        onChange={(event) => setSearchQuery(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter' && !event.nativeEvent.isComposing) void runSearch(query);
+        }}
+      />
+      {query && (
+        <button
+          type="button"
+          className="tab-close is-shown"
+          title="清空搜索"
+          aria-label="清空搜索"
+          onClick={() => setSearchQuery('')}
+        >
+          <X className="icon" weight="bold" />
+        </button>
+      )}
+    </label>
+  );
+}
+
+function Status({ isSearching }: { isSearching: boolean }) {
+  const count = useWorkspaceStore((state) => state.searchResults.length);
+  return isSearching ? '搜索中…' : `${count} 条命中`;
+}
+
+function Results({ isComplete }: { isComplete: boolean }) {
+  const results = useWorkspaceStore((state) => state.searchResults);
+  const groups = useMemo(
+    () =>
+      CATEGORY_ORDER.map((category) => ({ category, hits: results.filter((hit) => hit.category === category) })).filter(
+        ({ hits }) => hits.length > 0,
+      ),
+    [results],
+  );
+  const [collapsed, setCollapsed] = useState<ReadonlySet<SearchCategory>>(new Set());
+  const toggle = (category: SearchCategory) => {
+    const others = [...collapsed].filter((other) => other !== category);
+    setCollapsed(new Set(collapsed.has(category) ? others : [...others, category]));
+  };
+
+  if (isComplete && results.length === 0) {
+    return (
+      <p className="state">
+        <MagnifyingGlass className="icon" />
+        未找到匹配内容
+      </p>
+    );
+  }
+  return (
+    <div className="results-list">
+      {groups.map(({ category, hits }) => {
+        const isOpen = !collapsed.has(category);
+        const Chevron = isOpen ? CaretDown : CaretRight;
+        return (
+          <section key={category} aria-label={CATEGORY_LABELS[category]}>
+            <button type="button" className="results-head" aria-expanded={isOpen} onClick={() => toggle(category)}>
+              <Chevron className="icon" weight="bold" />
+              {CATEGORY_LABELS[category]}
+              <span className="badge">{hits.length}</span>
+            </button>
+            {isOpen && hits.map((hit) => <Hit key={`${hit.lineNumber}:${hit.relPath}`} hit={hit} />)}
+          </section>
+        );
+      })}
+    </div>
+  );
+}
+
+/** So much of the line is left before the match that the match shows in a narrow panel. */
+const LEAD = 10;
+
+function Hit({ hit }: { hit: WorkspaceSearchMatch }) {
+  const path = stripDocExtension(hit.relPath);
+  const name = path.lastIndexOf('/') + 1;
+  const skipped = Math.max(0, hit.matchStart - LEAD);
+  const line = skipped > 1 ? `…${hit.lineText.slice(skipped)}` : hit.lineText;
+  const shift = hit.lineText.length - line.length;
+  return (
+    <button type="button" className="hit" onClick={() => void openWorkspaceTab(hit.relPath)}>
+      <span className="hit-place" title={path}>
+        <FileText className="icon" />
+        <span className="cut is-folder">{path.slice(0, name)}</span>
+        <span className="cut">{path.slice(name)}</span>
+        <span className="badge">L{hit.lineNumber}</span>
+      </span>
+      <span className="cut hit-line">
+        <HighlightedLine text={line} start={hit.matchStart - shift} end={hit.matchEnd - shift} />
+      </span>
+    </button>
+  );
+}
+
+/** The text with a part of it marked, when there is such a part. */
+export function HighlightedLine({ text, start, end }: { text: string; start: number; end: number }) {
+  if (start < 0 || end <= start || end > text.length) return text;
+  return (
+    <>
+      {text.slice(0, start)}
+      <mark>{text.slice(start, end)}</mark>
+      {text.slice(end)}
+    </>
+  );
+}

@@ -1,0 +1,68 @@
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Program } from './harness';
+
+let program: Program;
+let page: Page;
+let book: string;
+
+beforeAll(async () => {
+  program = await Program.start();
+  page = await program.mainPage();
+  book = join(program.documents, '渡口');
+  write('正文/上卷/第1章 雪夜.md', '雪落了一夜。');
+  write('正文/上卷/第2章 借灯.md', '她提着空灯上山。');
+  write('正文/上卷/第3章 渡口.md', '渡口没有船。');
+  write('人物/温伯.md', '守灯的老人。');
+  await page.evaluate((path) => window.novelApi!.bookshelf.importLocalBook(path), book);
+  await page.getByTitle('重新扫描书架目录').click();
+  await page.getByTitle('打开《渡口》').click();
+});
+afterAll(() => program?.stop());
+
+function write(relPath: string, text: string): void {
+  mkdirSync(dirname(join(book, relPath)), { recursive: true });
+  writeFileSync(join(book, relPath), text);
+}
+const row = (name: string) => page.getByRole('treeitem', { name });
+const tab = (name: string) => page.getByRole('tab', { name });
+const rowNames = () => page.locator('[role=treeitem] > .cut').allTextContents();
+const chapters = () => readdirSync(join(book, '正文/上卷')).sort();
+
+test('chapters are renamed, dragged, numbered, deleted and found, and no folder closes meanwhile', async () => {
+  await row('第1章 雪夜').click();
+  await tab('第1章 雪夜').waitFor();
+  await page.getByRole('tree').focus();
+  await page.keyboard.press('F2');
+  await page.keyboard.type('第1章 初雪');
+  await page.keyboard.press('Enter');
+  await tab('第1章 初雪').waitFor();
+  expect(chapters()).toEqual(['第1章 初雪.md', '第2章 借灯.md', '第3章 渡口.md']);
+
+  await row('第3章 渡口').dragTo(row('第2章 借灯'), { targetPosition: { x: 60, y: 4 } });
+  await program.until('new order', async () => `${await rowNames()}`.includes('第3章 渡口,第2章 借灯'));
+  await row('上卷').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '按当前排列顺序批量规范化章节前缀编号' }).click();
+  await tab('第01章_初雪').waitFor();
+  expect(chapters()).toEqual(['第01章_初雪.md', '第02章_渡口.md', '第03章_借灯.md']);
+
+  await row('第02章_渡口').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '删除' }).click();
+  await page.getByRole('button', { name: '删除', exact: true }).click();
+  await row('第02章_渡口').waitFor({ state: 'detached' });
+  expect(existsSync(join(book, '正文/上卷/第02章_渡口.md'))).toBe(false);
+
+  write('正文/上卷/第04章_归人.md', '灯亮了。');
+  await row('第04章_归人').waitFor();
+  const shown = await rowNames();
+  expect(shown).toEqual(['正文', '上卷', '第01章_初雪', '第03章_借灯', '第04章_归人', '人物']);
+
+  await page.getByPlaceholder('搜索本书…').fill('空灯');
+  await page.getByRole('button', { name: '她提着空灯上山' }).click();
+  await tab('第03章_借灯').waitFor();
+  await page.getByRole('button', { name: '清空本书搜索' }).click();
+  await row('第03章_借灯').waitFor();
+  expect(await rowNames()).toEqual(shown);
+});
