@@ -15,10 +15,7 @@ function Page() {
   useLayoutEffect(() => showTheme(theme), [theme]);
 
   if (route.kind === 'file') return <PopoutWindow relPath={route.relPath} />;
-  if (route.kind === 'board') {
-    const { bookId, bookRoot, pageId } = route;
-    return <PopoutBoardWindow initialBookId={bookId} initialBookRoot={bookRoot} initialPageId={pageId} />;
-  }
+  if (route.kind === 'board') return <PopoutBoardWindow initialPageId={route.pageId} />;
   return <WorkbenchShell />;
 }
 

@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { HeldBridge } from '../../tests/held-bridge';
 import { autosave, keepDrafts } from './drafts-and-autosave';
@@ -76,6 +77,17 @@ test('a text is saved after a pause, and one that could not be saved only when i
   type('一二');
   await vi.advanceTimersByTimeAsync(10_000);
   expect(save).toHaveBeenCalledTimes(2);
+});
+
+test('who turns to another window finds the newest text there', async () => {
+  const save = vi.fn(async () => true);
+  end = autosave(document, save);
+  window.dispatchEvent(new Event('blur'));
+  type('一');
+  expect(save).not.toHaveBeenCalled();
+  window.dispatchEvent(new Event('blur'));
+  window.dispatchEvent(new Event('blur'));
+  expect(save).toHaveBeenCalledTimes(1);
 });
 
 test('a text that was put back from a draft is left to the writer', async () => {

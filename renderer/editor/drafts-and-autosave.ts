@@ -80,21 +80,32 @@ export function keepDrafts(document: Watched, workspaceRoot: string): () => void
   };
 }
 
-/** Saves after a pause. A text that could not be saved is left to the writer until it changes. */
+/**
+ * Saves after a pause, and at once when the writer turns to another window: the same document may be open there.
+ * A text that could not be saved is left to the writer until it changes.
+ */
 export function autosave(document: Watched, save: () => Promise<boolean>): () => void {
   let failed: string | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isOver = false;
 
   async function run(): Promise<void> {
+    timer = undefined;
     const content = document.buffer()?.content;
     if (await save()) return;
     failed = content;
     schedule();
   }
 
+  function turnedAway(): void {
+    if (timer === undefined) return;
+    clearTimeout(timer);
+    void run();
+  }
+
   function schedule(): void {
     clearTimeout(timer);
+    timer = undefined;
     if (isOver) return;
     const buffer = unsavedBuffer(document);
     if (failed !== undefined && buffer?.content !== failed) failed = undefined;
@@ -104,8 +115,10 @@ export function autosave(document: Watched, save: () => Promise<boolean>): () =>
 
   schedule();
   const unsubscribe = document.subscribe(schedule);
+  window.addEventListener('blur', turnedAway);
   return () => {
     isOver = true;
+    window.removeEventListener('blur', turnedAway);
     unsubscribe();
     clearTimeout(timer);
   };

@@ -1,9 +1,11 @@
 import { useEffect } from 'react';
+import type { WorkspaceChangeEvent } from '#shared/records/workspace';
 import { useAssistantStore } from '../state/assistant-store';
 import { useBoardStore } from '../state/board-store';
 import { useCardStore } from '../state/card-store';
 import { useEditorPrefsStore } from '../state/editor-prefs';
 import { useForeshadowStore } from '../state/foreshadow-store';
+import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 
 type Text = string | null;
 
@@ -29,4 +31,17 @@ export function useActiveBookContextSync(bookId: Text, bookRoot: Text, bookTitle
     void foreshadows.loadForeshadows(bookId, bookRoot);
     void assistant.syncBookScope({ bookId, bookRoot, bookTitle: bookTitle ?? undefined });
   }, [bookId, bookRoot, bookTitle]);
+}
+
+/** What the window shows of the current book's files beside their texts is read again when they have changed. */
+export function followBookFiles(events: WorkspaceChangeEvent[], showsBoard: boolean): void {
+  const book = activeBook(useWorkspaceStore.getState());
+  if (!book) return;
+  const paths = events.map(({ relPath }) => relPath.replaceAll('\\', '/').toLowerCase());
+  if (showsBoard && paths.some((path) => path.endsWith('.md') && !path.includes('/.quilvane/'))) {
+    void useBoardStore.getState().loadOutlinePresetData(book.id, book.bookRoot);
+  }
+  if (paths.some((path) => path.endsWith('.quilvane/cards.json'))) {
+    void useCardStore.getState().loadCards(book.id, book.bookRoot);
+  }
 }

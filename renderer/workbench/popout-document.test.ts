@@ -113,6 +113,14 @@ test('after a change elsewhere unsaved text stays, and saving it is refused', as
   expect(state()).toMatchObject({ content: '我的', saving: false });
   expect(useWorkspaceStore.getState().statusMessage).toContain('CONFLICT');
   expect(files()).toEqual({ '一.md': '外稿' });
+
+  // Both windows may have been given the same draft.
+  files()['一.md'] = '我的';
+  changed('change');
+  await allSettled();
+  expect(isDirty(state())).toBe(false);
+  state().edit('我的又一句');
+  expect(await state().handleSave()).toBe(true);
 });
 
 test('an offered draft outlives saves until the writer decides, and can be saved then', async () => {

@@ -146,10 +146,13 @@ export function createPopoutDocument(relPath: string) {
           if (state.loading) set({ loading: false, error: answer.error });
           return;
         }
-        // What was typed or saved meanwhile is newer than this.
-        const isOutdated = isDirty(state) || state.saving || state.contentHash !== asked.contentHash;
-        if (isOutdated && !state.loading) return;
         const { content, contentHash, workspaceRoot } = answer.data;
+        if (!state.loading) {
+          // What was saved meanwhile is newer than this.
+          if (state.saving || state.contentHash !== asked.contentHash) return;
+          // A save in another window has taken away the draft of this text: whoever listens writes one again.
+          if (isDirty(state) && state.content !== content) return set({});
+        }
         set({ content, savedContent: content, contentHash, loading: false, error: undefined });
         if (!state.workspaceRoot) set({ workspaceRoot });
         if (state.recoverableDraft === undefined) await offerDraft();
@@ -203,16 +206,11 @@ export function createPopoutDocument(relPath: string) {
           ({ relPath, workspaceRoot }) => relPath === state.currentRelPath && isHere(workspaceRoot),
         );
         if (!last) return;
-        const hasEdits = isDirty(state) || state.saving;
-        if (last.type === 'unlink') {
-          showFlash('该文件已在外部被移动或删除，当前内容仍保留在窗口中', 4500);
-          if (hasEdits) return;
-          newestRead();
-          set({ loading: false, error: '该文件已在外部被移动或删除。' });
-        } else if (hasEdits) {
-          // Another window may have saved, and has then taken away the draft of this one: it is written once more.
-          set({});
-        } else void state.loadFile(true);
+        if (last.type !== 'unlink') return void state.loadFile(true);
+        showFlash('该文件已在外部被移动或删除，当前内容仍保留在窗口中', 4500);
+        if (isDirty(state) || state.saving) return;
+        newestRead();
+        set({ loading: false, error: '该文件已在外部被移动或删除。' });
       },
 
       followRename({ workspaceRoot, pairs }) {

@@ -62,11 +62,9 @@ export const PopoutWindow: FC<{ relPath: string }> = load(() =>
 );
 
 /** The window of a book's board. */
-export const PopoutBoardWindow: FC<{
-  initialBookId?: string;
-  initialBookRoot?: string;
-  initialPageId?: string;
-}> = empty;
+export const PopoutBoardWindow: FC<{ initialPageId?: string }> = load(() =>
+  import('./popout-board-window').then((file) => file.PopoutBoardWindow),
+);
 
 /* Places of the main window */
 

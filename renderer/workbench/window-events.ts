@@ -6,8 +6,9 @@ import { useBoardStore } from '../state/board-store';
 import { useCardStore } from '../state/card-store';
 import { useForeshadowStore } from '../state/foreshadow-store';
 import { openWorkspaceTab } from '../state/tab-bridge';
-import { activeBook, buildUnsavedFilesList, useWorkspaceStore } from '../state/workspace-store';
+import { buildUnsavedFilesList, useWorkspaceStore } from '../state/workspace-store';
 import { useUpdaterStore } from '../updater/updater-store';
+import { followBookFiles } from './book-context';
 import { answerCloseCheck } from './close-check';
 
 /** Starts the stores of the main window and connects it to what the back end tells and asks unasked. */
@@ -46,18 +47,7 @@ export function useWorkbenchIpcSubscriptions(): void {
 function followWorkspace(events: WorkspaceChangeEvent[]): void {
   const state = useWorkspaceStore.getState();
   void state.handleWorkspaceChanged(events);
-  const book = activeBook(state);
-  if (!book) return;
-  const paths = events.map(({ relPath }) => relPath.replaceAll('\\', '/').toLowerCase());
-
-  const { board, loadOutlinePresetData } = useBoardStore.getState();
-  const isBoardInUse = state.bottomDrawerOpen || board;
-  if (isBoardInUse && paths.some((path) => path.endsWith('.md') && !path.includes('/.quilvane/'))) {
-    void loadOutlinePresetData(book.id, book.bookRoot);
-  }
-  if (paths.some((path) => path.endsWith('.quilvane/cards.json'))) {
-    void useCardStore.getState().loadCards(book.id, book.bookRoot);
-  }
+  followBookFiles(events, state.bottomDrawerOpen || useBoardStore.getState().board !== null);
 }
 
 function askAboutUnsavedText(request: CloseCheckRequest): boolean {

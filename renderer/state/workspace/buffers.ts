@@ -152,20 +152,22 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
 
     async syncExternalFileChange(relPath) {
       const current = sameBuffer(get, relPath);
-      const idle = () => {
-        const buffer = get().openFiles[relPath];
-        return buffer && !buffer.dirty && !buffer.saving && !buffer.loading ? buffer : null;
-      };
-      const { snapshot } = get();
-      // A save in another window has taken the draft of unsaved text away: being told of the buffer, its pane writes one again.
-      if (get().openFiles[relPath]?.dirty) change(relPath, {});
-      if (!globalThis.novelApi || !snapshot || !idle()) return;
+      const { snapshot, openFiles } = get();
+      const asked = openFiles[relPath];
+      if (!globalThis.novelApi || !snapshot || !asked || asked.loading) return;
       const answer = await answered(novelApi!.file.read(relPath, snapshot.workspaceRoot));
-      const buffer = answer.ok && current() ? idle() : null;
-      if (!answer.ok || !buffer) return;
+      if (!answer.ok || !current()) return;
+      const buffer = get().openFiles[relPath]!;
+      // What was saved meanwhile is newer than this.
+      if (buffer.loading || buffer.saving || buffer.contentHash !== asked.contentHash) return;
       const { content, contentHash } = answer.data;
-      if (buffer.content !== content) change(relPath, { content, savedContent: content, contentHash, dirty: false });
-      else if (buffer.contentHash !== contentHash) change(relPath, { contentHash });
+      if (!buffer.dirty || buffer.content === content) {
+        const isKnown = !buffer.dirty && buffer.contentHash === contentHash;
+        if (!isKnown) change(relPath, { content, savedContent: content, contentHash, dirty: false });
+      } else {
+        // A save in another window has taken away the draft of this text: told of the buffer, its pane writes one again.
+        change(relPath, {});
+      }
     },
 
     syncRestoredFileContent(relPath, content, contentHash) {

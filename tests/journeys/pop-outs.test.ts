@@ -1,0 +1,134 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { seriousFaults } from './accessibility';
+import { Program } from './harness';
+
+const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
+const vault = join(home, 'documents/书库');
+const chapters = join(vault, '退潮以后/正文');
+let program: Program;
+let main: Page;
+let popout: Page;
+
+const onDisk = (name: string) => readFileSync(join(chapters, name), 'utf8');
+const saved = (name: string, text: string) => expect.poll(() => onDisk(name), { timeout: 10_000 }).toBe(text);
+const text = (page: Page) => page.locator('.cm-content');
+const shows = (page: Page, words: string) => text(page).getByText(words).waitFor();
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const asks = (page: Page, title: string) => page.getByRole('dialog', { name: title }).waitFor();
+
+async function write(page: Page, words: string): Promise<void> {
+  await text(page).click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type(words);
+}
+
+async function open(settings: object): Promise<void> {
+  const folder = join(home, 'config/Quilvane');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'settings.json'), JSON.stringify({ primaryVaultPath: vault, ...settings }));
+  program = await Program.start({ home });
+  await openBook();
+}
+
+async function openBook(): Promise<void> {
+  main = await program.mainPage();
+  await main.getByText('退潮以后').first().click();
+  await text(main).waitFor();
+}
+
+async function popOut(tab: string): Promise<void> {
+  await main.getByRole('tab', { name: tab }).click({ button: 'right' });
+  await main.getByRole('menuitem', { name: '弹出为独立副窗口' }).click();
+  popout = await program.popout('popout?file=');
+  await text(popout).waitFor();
+}
+
+beforeAll(async () => {
+  mkdirSync(chapters, { recursive: true });
+  writeFileSync(join(chapters, '第02章_借灯.md'), '台风走后');
+  writeFileSync(join(chapters, '第05章_还灯.md'), '潮水退尽');
+  await open({});
+});
+afterAll(() => program?.stop());
+
+test('a chapter that is open in two windows is written in both, while it gets another name and number', async () => {
+  await popOut('第02章_借灯');
+  await write(main, '，没有来电。');
+  await shows(popout, '没有来电。');
+  await write(popout, '船都进了港。');
+  await shows(main, '船都进了港。');
+
+  await main.getByLabel('文档标题（同步文件名）').fill('第02章_灯下');
+  await write(popout, '缆绳');
+  await main.keyboard.press('Enter');
+  await popout.getByRole('heading', { name: '正文/第02章_灯下' }).waitFor();
+  await popout.keyboard.type('一根压着一根。');
+  await saved('第02章_灯下.md', '台风走后，没有来电。船都进了港。缆绳一根压着一根。');
+
+  await main.getByRole('treeitem', { name: '正文' }).click({ button: 'right' });
+  await main.getByRole('menuitem', { name: /规范化章节/ }).click();
+  await popout.getByRole('heading', { name: '正文/第01章_灯下' }).waitFor();
+  expect(await popout.title()).toBe('第01章_灯下 - 岫檀铃');
+  expect(await seriousFaults(popout)).toEqual([]);
+});
+
+test('a pop-out asks about unsaved text before it closes, and keeps it', async () => {
+  await write(popout, '风一松，');
+  await popout.evaluate(() => void novelApi!.window.close());
+  await asks(popout, '关闭副窗口前保存未保存修改');
+  await button(popout, '保存并关闭').click();
+  await program.until('closed pop-out', () => popout.isClosed());
+  expect(onDisk('第01章_灯下.md')).toMatch(/风一松，$/);
+  await shows(main, '风一松，');
+  program.process.kill('SIGTERM');
+  expect(await program.exitCode()).toBe(0);
+});
+
+test('text that nobody has saved outlives a crash of its windows, under the new name of its document', async () => {
+  await open({ autoSaveEnabled: false });
+  await popOut('第01章_灯下');
+  await main.getByLabel('文档标题（同步文件名）').fill('第01章_借火');
+  await main.keyboard.press('Enter');
+  await popout.getByRole('heading', { name: '正文/第01章_借火' }).waitFor();
+  await write(popout, '整排船叹气。');
+  const drafts = join(program.userData, 'draft-recovery');
+  await program.until('draft', () =>
+    readdirSync(drafts).some((name) => readFileSync(join(drafts, name), 'utf8').includes('整排船叹气。')),
+  );
+  process.kill(await program.browserPid(), 'SIGKILL');
+  popout = await program.popout('popout?file=');
+  await button(popout, '恢复草稿').click();
+  await shows(popout, '整排船叹气。');
+});
+
+test('a quit asks both windows; called off in one, it frees the other', async () => {
+  await openBook();
+  // Its draft is the pop-out's own.
+  await asks(main, '检测到上次未保存草稿');
+  await main.keyboard.press('Escape');
+  await main.getByRole('treeitem', { name: /还灯/ }).dblclick();
+  await shows(main, '潮水退尽');
+  await write(main, '，石头露了出来。');
+  program.process.kill('SIGINT');
+  await asks(main, '退出前保存未保存修改');
+  await button(main, '保存全部并退出').click();
+  await asks(popout, '退出前保存未保存修改');
+  await main.getByText('正在等待其他窗口确认退出…').waitFor();
+  await button(popout, '取消').click();
+  await main.getByText('正在等待其他窗口确认退出…').waitFor({ state: 'detached' });
+
+  await write(main, '灯还亮着。');
+  // The same signal a second time would not ask anybody.
+  program.process.kill('SIGTERM');
+  await asks(main, '退出前保存未保存修改');
+  await button(main, '保存全部并退出').click();
+  await asks(popout, '退出前保存未保存修改');
+  await button(popout, '保存并退出').click();
+  expect(await program.exitCode()).toBe(0);
+  expect(onDisk('第02章_还灯.md')).toBe('潮水退尽，石头露了出来。灯还亮着。');
+  expect(onDisk('第01章_借火.md')).toMatch(/风一松，整排船叹气。$/);
+});
