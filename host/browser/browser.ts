@@ -66,7 +66,7 @@ export class Browser {
    */
   openEarly(): void {
     const blank = this.#readFirstWindow();
-    if (!blank || this.options.headless) return;
+    if (!blank) return;
     this.#early = this.#open(blank);
     this.#early.catch(() => {});
   }
@@ -74,10 +74,10 @@ export class Browser {
   async openPage(blank: BlankPage): Promise<OpenedPage> {
     const early = this.#early;
     this.#early = null;
-    if (early || this.#lastKey === 0) this.#writeFirstWindow(blank);
+    const isFirst = early || this.#lastKey === 0;
     const page = await (early ?? this.#open(blank));
-    const { windowId } = await page.session.send<{ windowId: number }>('Browser.getWindowForTarget');
-    await page.session.send('Browser.setWindowBounds', { windowId, bounds: blank.bounds });
+    const bounds = await setBounds(page.session, blank.bounds);
+    if (isFirst && bounds) this.#writeFirstWindow({ ...blank, bounds });
     return page;
   }
 
@@ -91,20 +91,22 @@ export class Browser {
     const key = String(this.#lastKey);
     const address = `${blankAddress(title, background)}#${key}`;
     const opened = new Promise<OpenedPage>((resolve, reject) => this.#waiting.set(key, { resolve, reject }));
-    if (this.options.headless) {
-      const { pipe, ready } = this.#life ?? this.#start(['--headless=new', '--no-startup-window']);
-      void ready.then(() => pipe.browser.send('Target.createTarget', { url: address, newWindow: true }));
-    } else if (this.#life) {
-      const life = this.#life;
-      void life.ready.then(() => this.#sendMessenger(life, `--app=${address}`));
-    } else {
+    const life = this.#life;
+    if (!life) {
       this.#start([
         `--app=${address}`,
         // This size holds for every later window too, until it gets its own before it is on the screen.
         `--window-size=${bounds.width},${bounds.height}`,
         // Between two pages the browser shows a colour of its own: white, unless it is told to be dark.
         ...(isDark(background) ? ['--force-dark-mode'] : []),
+        ...(this.options.headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
       ]);
+    } else {
+      const askRunning = this.options.headless
+        ? () => life.pipe.browser.send('Target.createTarget', { url: address, newWindow: true })
+        : () => this.#sendMessenger(life, `--app=${address}`);
+      // When it ends before, so does the wait for the page.
+      life.ready.then(askRunning).catch(() => {});
     }
     return opened;
   }
@@ -198,12 +200,32 @@ export class Browser {
 
   #ended(life: Life): void {
     this.#life = null;
+    this.#early = null;
     // A messenger that finds no browser becomes one, out of our reach.
     for (const messenger of life.messengers) messenger.kill();
     const waiting = [...this.#waiting.values()];
     this.#waiting.clear();
     for (const { reject } of waiting) reject(new Error('the browser is gone'));
     this.onEnd();
+  }
+}
+
+/** As far as the screen has room. Answers the bounds it set, or null when the person has closed the window already. */
+async function setBounds(session: Session, { width, height, ...place }: BlankPage['bounds']) {
+  const expression = '[screen.availWidth, screen.availHeight]';
+  try {
+    const [{ windowId }, { result }] = await Promise.all([
+      session.send<{ windowId: number }>('Browser.getWindowForTarget'),
+      session.send<{ result: { value: [number, number] } }>('Runtime.evaluate', { expression, returnByValue: true }),
+    ]);
+    const [roomX, roomY] = result.value;
+    const fits = width <= roomX && height <= roomY - TITLE_BAR_HEIGHT;
+    const size = { width: Math.min(width, roomX), height: Math.min(height, roomY - TITLE_BAR_HEIGHT) };
+    const bounds = { ...size, ...(fits ? place : { left: 0, top: 0 }) };
+    await session.send('Browser.setWindowBounds', { windowId, bounds });
+    return bounds;
+  } catch {
+    return null;
   }
 }
 
@@ -215,6 +237,9 @@ function blankAddress(title: string, background: string): string {
 
 /** Of a colour such as "#1b1f2e". */
 const isDark = (color: string) => Number.parseInt(color.slice(3, 5), 16) < 0x80;
+
+/** The system's, which stands above the bounds that the browser knows. */
+const TITLE_BAR_HEIGHT = 40;
 
 const FLAGS = [
   '--lang=zh-CN',

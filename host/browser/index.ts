@@ -27,8 +27,8 @@ export function createBrowserHost(options: BrowserHostOptions): DesktopHost {
 /** The built program: beside the back end lie the pages and the scripts of the bridge. */
 const BUILT = fileURLToPath(new URL('..', import.meta.url));
 
-/** Started this often within the time (ms) without a lasting success, the browser is given up. */
-const RESTARTS = { most: 5, within: 20_000 };
+/** So often within this time (ms) the browser may end under open windows; each time a new start waits longer. */
+const RESTARTS = { most: 5, within: 20_000, pause: 300 };
 
 class BrowserHost implements DesktopHost {
   readonly platform = process.platform;
@@ -175,12 +175,24 @@ class BrowserHost implements DesktopHost {
     if (button === 1) window.destroy();
   }
 
-  /** Closed windows ended it, or something else did: then its windows come back. */
+  /** It ends with its last window. When it ends under open windows, they come back. */
   #browserEnded(): void {
+    const lost = this.#open;
+    if (lost.length === 0) return;
     const now = Date.now();
     this.#ends = [...this.#ends.filter((time) => now - time < RESTARTS.within), now];
-    const hopeless = this.#ends.length > RESTARTS.most;
-    for (const window of this.#open) hopeless ? window.destroy() : window.reopen();
+    for (const window of lost) window.lose();
+    if (this.#ends.length > RESTARTS.most) return void this.#giveUp(lost);
+    // One that has been asked to end may take a moment, and lets no other begin until then.
+    const pause = (this.#ends.length - 1) * RESTARTS.pause;
+    setTimeout(() => {
+      for (const window of lost) window.reopen();
+    }, pause);
+  }
+
+  async #giveUp(lost: readonly BrowserWindow[]): Promise<void> {
+    await this.dialogs.showError('无法显示窗口', '浏览器一再意外退出。请更新或重新安装浏览器，然后再试一次。');
+    for (const window of lost) window.destroy();
   }
 }
 

@@ -141,15 +141,27 @@ export class BrowserWindow implements HostWindow {
     this.#newWindow = asked;
   }
 
-  /** After the browser has ended: the same window once more, where it was. */
-  reopen(): void {
+  /** The browser has ended, and the window's page with it. */
+  lose(): void {
     this.hasCrashed = true;
     this.#notices.emit('page-gone');
+  }
+
+  /** The same window once more, with what it showed. */
+  reopen(): void {
+    if (this.isDestroyed) return;
     this.#page = this.#open();
     this.load(this.#route);
   }
 
-  async #open(): Promise<OpenedPage> {
+  #open(): Promise<OpenedPage> {
+    const page = this.#openPage();
+    // It fails when the browser ends meanwhile; the host then opens the window again.
+    page.catch(() => {});
+    return page;
+  }
+
+  async #openPage(): Promise<OpenedPage> {
     const { background, width, height } = this.options;
     const page = await this.around.openPage({ title: this.#title, background, bounds: { width, height } });
     const { session, mainFrame } = page;

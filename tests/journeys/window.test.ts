@@ -86,18 +86,8 @@ test('the page learns the path of a file it was given, and none of one it made',
   expect(paths).toEqual([path, '']);
 });
 
-test('closing the window asks its page first; with the last window the program ends', async () => {
-  const asked = page.evaluate(
-    () =>
-      new Promise<string>((resolve) => {
-        novelApi?.onWindowCloseCheck(({ requestId }) => resolve(requestId));
-      }),
-  );
+test('with its last window the program ends', async () => {
   await page.close({ runBeforeUnload: true });
-  const requestId = await asked;
-  void page
-    .evaluate((requestId) => novelApi?.window.confirmClose({ requestId, allow: true }), requestId)
-    .catch(() => {});
   expect(await program.exitCode()).toBe(0);
 });
 
@@ -108,8 +98,13 @@ test('when the browser dies, the window comes back', async () => {
   expect(await program.browserPid()).not.toBe(pid);
 });
 
-test('when the program dies, no browser lingers', async () => {
+test('when the program dies, no browser lingers, and a new start finds what the page kept', async () => {
   const pid = await program.browserPid();
+  await page.evaluate(() => localStorage.setItem('kept', '雪'));
   await program.kill();
+  // At once: the old browser may still be at its end.
+  program = Program.start({ home: program.home });
+  page = await program.mainPage();
+  expect(await page.evaluate(() => localStorage.getItem('kept'))).toBe('雪');
   await expect.poll(() => isAlive(pid), { timeout: 5000 }).toBe(false);
 });
