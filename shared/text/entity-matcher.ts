@@ -26,6 +26,10 @@ export interface EntityMatchOptions {
 export interface EntityMatcher {
   root: TrieNode;
   size: number;
+  /** Marks the characters that terms begin with, in either case: most of a text is passed over with one look. */
+  firsts: Uint8Array;
+  /** Marks the first two characters of terms, by `startKey`. */
+  starts: Uint8Array;
 }
 
 interface TrieNode {
@@ -43,6 +47,8 @@ export const isGenericEntityTerm = (term: string): boolean => GENERIC_TERMS.has(
 
 export function compileEntityMatcher(entities: readonly EntityTerm[]): EntityMatcher {
   const root: TrieNode = {};
+  const firsts = new Uint8Array(0x10000);
+  const starts = new Uint8Array(0x10000);
   let size = 0;
   for (const entity of entities) {
     // A single character stands everywhere in Chinese prose.
@@ -57,9 +63,12 @@ export function compileEntityMatcher(entities: readonly EntityTerm[]): EntityMat
     }
     node.entities ??= [];
     node.entities.push(entity);
+    const first = entity.term.charAt(0);
+    for (const spelled of [first, first.toLowerCase(), first.toUpperCase()]) firsts[spelled.charCodeAt(0)] = 1;
+    starts[startKey(entity.term, 0)] = 1;
     size++;
   }
-  return { root, size };
+  return { root, size, firsts, starts };
 }
 
 /**
@@ -71,7 +80,7 @@ export function findEntityMatchesInText(
   entities: readonly EntityTerm[],
   options: EntityMatchOptions = {},
 ): EntityMatch[] {
-  const { root } = options.compiledMatcher ?? compileEntityMatcher(entities);
+  const { root, firsts, starts } = options.compiledMatcher ?? compileEntityMatcher(entities);
   const matches: EntityMatch[] = [];
   if (!text || !root.children) return matches;
   const base = options.baseOffset ?? 0;
@@ -79,6 +88,10 @@ export function findEntityMatchesInText(
   let at = 0;
   for (const hidden of [...hiddenSpans(text, options), { from: text.length, to: text.length }]) {
     while (at < hidden.from) {
+      if (!firsts[text.charCodeAt(at)] || !starts[startKey(text, at)]) {
+        at++;
+        continue;
+      }
       const entity = longestMatch(text, at, hidden.from, root, self);
       if (entity) matches.push({ from: base + at, to: base + at + entity.term.length, entity });
       at += entity?.term.length ?? 1;
@@ -127,6 +140,10 @@ function standsAlone(text: string, from: number, to: number, term: string): bool
 
 const isAsciiWord = (unit: number) =>
   (unit >= 0x61 && unit <= 0x7a) || (unit >= 0x41 && unit <= 0x5a) || (unit >= 0x30 && unit <= 0x39) || unit === 0x5f;
+
+/** Different pairs may share a key, as long as few do. */
+const startKey = (text: string, at: number) =>
+  (foldCase(text.charCodeAt(at)) * 31 + foldCase(text.charCodeAt(at + 1))) & 0xffff;
 
 /** One unit at a time, so that offsets stay true; CJK, most of any text, has no case. */
 function foldCase(unit: number): number {
