@@ -1,15 +1,8 @@
-import {
-  type CSSProperties,
-  type KeyboardEvent,
-  type ReactNode,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { Check } from '#icon/Check';
 import { useDismissal } from './dismissal';
+import { firstMenuItem, moveInMenu } from './menu-keys';
 
 export interface MenuEntry {
   label: string;
@@ -31,8 +24,6 @@ interface PopupMenuProps {
   onClose: () => void;
 }
 
-const ITEM = '[role^=menuitem]';
-
 /** A menu above everything else. It closes before the chosen entry acts. */
 export function PopupMenu({ label, opener, place, entries, onClose }: PopupMenuProps) {
   const menu = useRef<HTMLDivElement>(null);
@@ -48,9 +39,7 @@ export function PopupMenu({ label, opener, place, entries, onClose }: PopupMenuP
   }, [opener, place]);
 
   useEffect(() => {
-    if (!placed) return;
-    const first = menu.current?.querySelector('[aria-checked=true]') ?? menu.current?.querySelector(ITEM);
-    (first as HTMLElement | null)?.focus();
+    if (placed) firstMenuItem(menu.current)?.focus();
   }, [placed]);
 
   useDismissal(
@@ -69,23 +58,9 @@ export function PopupMenu({ label, opener, place, entries, onClose }: PopupMenuP
     run();
   };
 
-  const move = (event: KeyboardEvent) => {
-    const items = [...menu.current!.querySelectorAll<HTMLElement>(ITEM)];
-    const at = items.indexOf(document.activeElement as HTMLElement);
-    const next = {
-      ArrowDown: (at + 1) % items.length,
-      ArrowUp: (at <= 0 ? items.length : at) - 1,
-      Home: 0,
-      End: items.length - 1,
-    }[event.key];
-    if (next !== undefined) {
-      event.preventDefault();
-      items[next]!.focus();
-    } else if (event.key === 'Tab') {
-      event.preventDefault();
-      onClose();
-      opener.focus();
-    }
+  const leave = () => {
+    onClose();
+    opener.focus();
   };
 
   if (!placed) return null;
@@ -97,7 +72,7 @@ export function PopupMenu({ label, opener, place, entries, onClose }: PopupMenuP
       className="menu popup-menu"
       style={position}
       tabIndex={-1}
-      onKeyDown={move}
+      onKeyDown={(event) => moveInMenu(event, leave)}
     >
       {entries.map((entry, index) =>
         entry === 'line' ? (

@@ -1,0 +1,38 @@
+import './floating.css';
+import { type ComponentProps, type RefObject, useLayoutEffect } from 'react';
+import { createPortal } from 'react-dom';
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export interface Place {
+  left: number;
+  top: number;
+}
+
+interface FloatingProps extends ComponentProps<'div'> {
+  ref: RefObject<HTMLDivElement | null>;
+  /** What it belongs to: inside a dialog it has to float in that dialog. */
+  near: Element;
+  /** Asked before each painting, with the size that the contents take now. */
+  place: (size: Size, viewport: Size) => Place;
+}
+
+/** Floats over the page where `place` says. */
+export function Floating({ near, place, className = '', ...props }: FloatingProps) {
+  const { ref } = props;
+  useLayoutEffect(() => {
+    const update = () => {
+      const { style, offsetWidth: width, offsetHeight: height } = ref.current!;
+      const { left, top } = place({ width, height }, { width: window.innerWidth, height: window.innerHeight });
+      style.left = `${left}px`;
+      style.top = `${top}px`;
+    };
+    update();
+    window.addEventListener('resize', update);
+    return () => window.removeEventListener('resize', update);
+  });
+  return createPortal(<div className={`floating ${className}`} {...props} />, near.closest('dialog') ?? document.body);
+}
