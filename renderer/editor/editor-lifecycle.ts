@@ -12,7 +12,12 @@ import type { EditorFeaturePlugin } from './feature-plugin';
 import { type PaneDocument, useBuffer } from './pane-document';
 import { attachViewStateTracking } from './view-state';
 
+/** The view of a pane, once it is there; a state of the pane, so that what is made before the view can ask for it. */
+export type ShownView = BufferSync | null;
+
 interface EditorLifecycleOptions {
+  shown: ShownView;
+  setShown(shown: ShownView): void;
   document: PaneDocument;
   /** Where the view is to stand. */
   host: HTMLElement | null;
@@ -30,10 +35,9 @@ interface EditorLifecycleOptions {
  * Shows a document in a view for as long as it is open and readable. A rename changes nothing in the view,
  * so that neither the undo history nor a running composition breaks off.
  */
-export function useNovelEditorLifecycle(options: EditorLifecycleOptions): EditorView | null {
-  const { document, host, switches } = options;
+export function useNovelEditorLifecycle(options: EditorLifecycleOptions): void {
+  const { document, host, switches, shown: sync, setShown } = options;
   const [compartments] = useState(createEditorCompartments);
-  const [sync, setSync] = useState<BufferSync | null>(null);
   const applied = useRef(switches);
   const opened = useBuffer(document, (buffer) => (buffer && isReadable(buffer) ? buffer.identity : undefined));
 
@@ -64,11 +68,11 @@ export function useNovelEditorLifecycle(options: EditorLifecycleOptions): Editor
       options.isStandalone ? null : () => currentDocument().relPath(),
     );
     applied.current = switches;
-    setSync(shown);
+    setShown(shown);
     return () => {
       stopTracking();
       view.destroy();
-      setSync(null);
+      setShown(null);
     };
   });
 
@@ -92,8 +96,6 @@ export function useNovelEditorLifecycle(options: EditorLifecycleOptions): Editor
     applied.current = switches;
     reconfigure(sync.view);
   }, [sync, switches]);
-
-  return sync?.view ?? null;
 }
 
 const isReadable = (buffer: { loading: boolean; error?: string }) => !buffer.loading && !buffer.error;

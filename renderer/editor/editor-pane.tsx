@@ -10,11 +10,17 @@ import { activeBook, resolveBookIdForRelPath, useWorkspaceStore } from '../state
 import { useChapterTimeMachine } from './chapter-time-machine';
 import { useEditorDraftAndAutoSave } from './drafts-and-autosave';
 import { useEditorActions } from './editor-actions';
-import { useNovelEditorLifecycle } from './editor-lifecycle';
-import type { EditorFeaturePlugin, EditorNotifier } from './feature-plugin';
-import { usePendingEditorJump } from './jumps';
+import { type ShownView, useNovelEditorLifecycle } from './editor-lifecycle';
+import type { EditorNotifier } from './feature-plugin';
+import { useForeshadowFeature } from './foreshadow/foreshadow-feature';
+import { jumpToLine, usePendingEditorJump } from './jumps';
+import { BacklinksPanel } from './links/backlinks-panel';
+import { linkedNoteOpener, useDocumentLinks } from './links/document-links';
+import { useEntityLinksFeature } from './links/entity-links-feature';
+import { NovelEditorContextMenus, useEditorContextMenu } from './menus/context-menus';
 import { useExpansionSyntax, useNetWords } from './net-words';
 import { type StandaloneBuffer, useBuffer, usePaneDocument } from './pane-document';
+import { useEditorQuickActions } from './quick-actions';
 import { EditorSubbar } from './sub-bar';
 import { DocumentTitleHeader } from './title-header';
 
@@ -70,10 +76,36 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
   const [toast, notify] = useNotifier(standaloneBuffer);
   const [host, setHost] = useState<HTMLElement | null>(null);
   const [head] = useState(createHead);
-  // Their order is that of their extensions, menu items and overlays: expansion, foreshadowing, entity links.
-  const plugins: EditorFeaturePlugin[] = [];
-  const view = useNovelEditorLifecycle({ document, host, head, isStandalone, switches, plugins });
+  const [shown, setShown] = useState<ShownView>(null);
+  const view = shown?.view ?? null;
   usePendingEditorJump(view, relPath);
+
+  const { notes, entities, backlinks, outgoingLinks } = useDocumentLinks(book, relPath);
+  const openLinkedNote = linkedNoteOpener(isStandalone, notify);
+  const foreshadow = useForeshadowFeature({ view, relPath, book, notify });
+  const entityLinks = useEntityLinksFeature({
+    view,
+    enabled: entityHighlightEnabled,
+    relPath,
+    expansion,
+    notes,
+    entities,
+    onOpenLinkedNote: openLinkedNote,
+  });
+  // Their order is that of their extensions, menu items and overlays: expansion, foreshadowing, entity links.
+  const plugins = [foreshadow.plugin, entityLinks];
+  const contextMenu = useEditorContextMenu(view);
+  useNovelEditorLifecycle({
+    shown,
+    setShown,
+    document,
+    host,
+    head,
+    isStandalone,
+    switches,
+    plugins,
+    onSelectionChanged: contextMenu.selectionChanged,
+  });
 
   const { recordSnapshot, handleRestored } = useChapterTimeMachine({
     enabled: isManuscript && state === 'ready',
@@ -99,7 +131,10 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
     save,
   });
   const actions = useEditorActions({ view, document, isStandalone, isActive, expansion, notify, save });
+  const quickActions = useEditorQuickActions({ view, relPath, book, notify });
   const netWords = useNetWords(document, expansion);
+  const [backlinksOpen, setBacklinksOpen] = useState(false);
+  const toggleBacklinks = () => setBacklinksOpen(!backlinksOpen);
 
   if (state === 'loading') {
     return (
@@ -127,6 +162,7 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
     <section className={`sheet ${isSecondary ? 'is-secondary' : ''}`} onKeyDownCapture={actions.handleContainerKeyDown}>
       <EditorSubbar
         relPath={relPath}
+        bookId={book?.id}
         bookRoot={book?.bookRoot}
         isManuscript={isManuscript}
         isSecondary={isSecondary}
@@ -134,8 +170,9 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
         firstLineIndent={firstLineIndent}
         entityHighlightEnabled={entityHighlightEnabled}
         typewriterMode={typewriterMode}
-        backlinksCount={0}
-        backlinksOpen={false}
+        outgoingCount={outgoingLinks.length}
+        backlinksCount={backlinks.length}
+        backlinksOpen={backlinksOpen}
         timeMachineOpen={timeMachineOpen}
         netWords={netWords}
         dirty={dirty}
@@ -145,11 +182,13 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
         onToggleEntityHighlight={() => prefs.toggleEntityHighlight(book?.id, book?.bookRoot)}
         onToggleTypewriterMode={() => prefs.toggleTypewriterMode(book?.id, book?.bookRoot)}
         onCopyPureManuscript={actions.copyPureManuscript}
+        onToggleBacklinks={toggleBacklinks}
         onToggleTimeMachine={() => setTimeMachineOpen(!timeMachineOpen)}
         onSave={save}
       />
       <div className="sheet-row" ref={setRow}>
-        <div className="sheet-text" ref={setHost} />
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: the editor inside has the role. */}
+        <div className="sheet-text" ref={setHost} onContextMenu={contextMenu.open} />
         {view &&
           createPortal(
             <DocumentTitleHeader
@@ -180,6 +219,26 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
           </Suspense>
         )}
       </div>
+      {!isSecondary && (
+        <BacklinksPanel
+          open={backlinksOpen}
+          backlinks={backlinks}
+          outgoingLinks={outgoingLinks}
+          isManuscript={isManuscript}
+          onToggle={toggleBacklinks}
+          onOpenNote={openLinkedNote}
+          onJumpToLine={(line) => jumpToLine(view, line)}
+        />
+      )}
+      <NovelEditorContextMenus
+        editorContextMenu={contextMenu.editorContextMenu}
+        plugins={plugins}
+        relPath={relPath}
+        bookRelPath={foreshadow.bookRelPath}
+        quickActions={quickActions}
+        onClose={contextMenu.close}
+        onNotify={notify}
+      />
       {plugins.map((plugin) => plugin.overlaySlot)}
     </section>
   );

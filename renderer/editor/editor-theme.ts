@@ -50,6 +50,8 @@ const column = EditorView.theme({
   '.cm-cursor': { borderLeft: '2px solid var(--accent-primary)', marginLeft: '-1px' },
   [`& > ${SELECTION}, &.cm-focused > ${SELECTION}`]: { background: 'var(--selection-bg)' },
   '&.cm-focused .cm-matchingBracket': { backgroundColor: 'var(--accent-soft)', color: 'var(--accent-text)' },
+  // Half a pair is what every bracket is for a moment.
+  '&.cm-focused .cm-nonmatchingBracket': { backgroundColor: 'transparent' },
   '.cm-tooltip': {
     backgroundColor: 'var(--bg-surface)',
     color: 'var(--text-primary)',

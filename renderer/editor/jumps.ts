@@ -24,7 +24,7 @@ export function jumpToLine(view: EditorView | null, line: number): void {
   if (place) revealRange(view, place);
 }
 
-function revealRange(view: EditorView, { from, to }: TextRange): void {
+export function revealRange(view: EditorView, { from, to }: TextRange): void {
   view.dispatch({
     selection: { anchor: from, head: to },
     effects: EditorView.scrollIntoView(from, { y: 'center' }),

@@ -14,10 +14,12 @@ import { formatShortcut } from '../controls/shortcut';
 import { useAssistantStore } from '../state/assistant-store';
 import { samePathHere } from '../state/workspace-path';
 import { useWorkspaceStore } from '../state/workspace-store';
+import { EditorAppearancePopovers } from './appearance/appearance-popovers';
 
 /** A button whose callback is absent is left out: what it opens is not there. */
 interface EditorSubbarProps {
   relPath: string;
+  bookId?: string;
   bookRoot?: string;
   isManuscript: boolean;
   isSecondary?: boolean;
@@ -87,11 +89,14 @@ function CompactBar({ relPath, localToast, netWords, dirty, saving, onCopyPureMa
 
 function FullBar(props: EditorSubbarProps) {
   const { outgoingCount = 0, backlinksCount, isManuscript, onTriggerExpansion, onToggleBacklinks } = props;
+  const count = outgoingCount + backlinksCount;
   const links = `查看双链关联（出链 ${outgoingCount} · 入链 ${backlinksCount}）`;
   return (
     <div className="subbar">
       <Breadcrumb relPath={props.relPath} />
       {isManuscript && <ManuscriptPermission bookRoot={props.bookRoot} />}
+      <i className="line" />
+      <EditorAppearancePopovers bookId={props.bookId} bookRoot={props.bookRoot} />
       {props.localToast && <span role="status">{props.localToast}</span>}
       <div className="subbar-end">
         {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would draw its own frame. */}
@@ -139,9 +144,9 @@ function FullBar(props: EditorSubbarProps) {
           <Copy className="icon" />
         </button>
         {onToggleBacklinks && (
-          <Toggle isOn={props.backlinksOpen} title={links} aria-label={links} onClick={onToggleBacklinks}>
+          <Toggle isOn={props.backlinksOpen} title={links} aria-label={`双链关联 ${count}`} onClick={onToggleBacklinks}>
             <LinkSimple className="icon" />
-            {outgoingCount + backlinksCount}
+            {count}
           </Toggle>
         )}
         {isManuscript && props.onToggleTimeMachine && (

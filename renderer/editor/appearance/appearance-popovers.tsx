@@ -1,0 +1,61 @@
+import './appearance-popovers.css';
+import './ruled-paper.css';
+import { useRef, useState } from 'react';
+import { useDismissal } from '../../controls/dismissal';
+import { Floating } from '../../controls/floating';
+import { computePopoverGeometry } from '../floating-places';
+import { BackgroundPanel } from './background-panel';
+import { FontPanel, type FontPanelProps } from './font-panel';
+import { useInstalledFonts } from './installed-fonts';
+
+type Kind = 'font' | 'background';
+
+const KINDS: Record<Kind, { label: string; title: string; panelLabel: string }> = {
+  font: { label: '字体', title: '调整正文字体、字号、行高、行宽与段落排版', panelLabel: '排版字体设置' },
+  background: { label: '背景', title: '切换稿纸配色主题与背景网格横线', panelLabel: '背景与网格线设置' },
+};
+
+/** How the text looks, changed while it is seen. */
+export function EditorAppearancePopovers(book: Omit<FontPanelProps, 'fonts'>) {
+  const [openKind, setOpenKind] = useState<Kind | null>(null);
+  const triggers = useRef<HTMLSpanElement>(null);
+  const panel = useRef<HTMLDivElement>(null);
+  const fonts = useInstalledFonts(openKind === 'font');
+  useDismissal(
+    openKind !== null,
+    // The list of a select floats on its own.
+    () => [triggers.current, panel.current, ...document.querySelectorAll('.select-menu')],
+    () => setOpenKind(null),
+  );
+  const trigger = () => triggers.current!.querySelector('[aria-expanded=true]')!;
+  return (
+    <span ref={triggers}>
+      {(['font', 'background'] as const).map((kind) => (
+        <button
+          key={kind}
+          type="button"
+          className="tool"
+          title={KINDS[kind].title}
+          aria-haspopup="dialog"
+          aria-expanded={kind === openKind}
+          onClick={() => setOpenKind(kind === openKind ? null : kind)}
+        >
+          {KINDS[kind].label}
+        </button>
+      ))}
+      {openKind && (
+        <Floating
+          key={openKind}
+          ref={panel}
+          near={triggers.current!}
+          place={(size, viewport) => computePopoverGeometry(trigger().getBoundingClientRect(), size, viewport)}
+          role="dialog"
+          aria-label={KINDS[openKind].panelLabel}
+          className={`popover qv-appearance-popover is-${openKind}`}
+        >
+          {openKind === 'font' ? <FontPanel {...book} fonts={fonts} /> : <BackgroundPanel />}
+        </Floating>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,82 @@
+import type { ReactNode } from 'react';
+import { Check } from '#icon/Check';
+import { type EditorGridLines, useEditorPrefsStore } from '../../state/editor-prefs';
+import { THEME_CATALOG } from '../../state/themes';
+import { useWorkspaceStore } from '../../state/workspace-store';
+
+const GRID_LINE_OPTIONS: readonly { mode: EditorGridLines; label: string }[] = [
+  { mode: 'none', label: '无' },
+  { mode: 'solid', label: '实线' },
+  { mode: 'dashed', label: '虚线' },
+];
+
+/** The colours of all windows, and the rules of the paper that is written on. */
+export function BackgroundPanel() {
+  const theme = useWorkspaceStore((state) => state.theme);
+  const gridLines = useEditorPrefsStore((prefs) => prefs.editorGridLines);
+  return (
+    <>
+      <h3>稿纸主题配色</h3>
+      <div className="themes" role="radiogroup" aria-label="稿纸主题配色">
+        {THEME_CATALOG.map(({ id, label }) => (
+          <Choice
+            key={id}
+            isChosen={id === theme}
+            themePreview={id}
+            onChoose={() => useWorkspaceStore.getState().setTheme(id)}
+          >
+            <i className="swatch" />
+            {label}
+            {id === theme && <Check className="icon" weight="bold" />}
+          </Choice>
+        ))}
+      </div>
+      <h3 className="is-next">背景网格线</h3>
+      <div className="rulings" role="radiogroup" aria-label="背景网格线">
+        {GRID_LINE_OPTIONS.map(({ mode, label }) => (
+          <Choice
+            key={mode}
+            className="ruling"
+            isChosen={mode === gridLines}
+            onChoose={() => useEditorPrefsStore.getState().setEditorGridLines(mode)}
+          >
+            <GridPreviewSvg mode={mode} />
+            {label}
+          </Choice>
+        ))}
+      </div>
+    </>
+  );
+}
+
+interface ChoiceProps {
+  isChosen: boolean;
+  onChoose: () => unknown;
+  className?: string;
+  themePreview?: string;
+  children: ReactNode;
+}
+
+const Choice = ({ isChosen, onChoose, className = '', themePreview, children }: ChoiceProps) => (
+  // biome-ignore lint/a11y/useSemanticElements: it is drawn.
+  <button
+    type="button"
+    role="radio"
+    className={`choice ${className}`}
+    data-theme-preview={themePreview}
+    aria-checked={isChosen}
+    onClick={onChoose}
+  >
+    {children}
+  </button>
+);
+
+const GridPreviewSvg = ({ mode }: { mode: EditorGridLines }) => (
+  <svg viewBox="0 0 56 32" aria-hidden="true" strokeDasharray={mode === 'dashed' ? '4 3' : undefined}>
+    {mode === 'none' ? (
+      <path strokeWidth="3" strokeLinecap="round" d="M8 8.5h40M8 16.5h40M8 24.5h24" />
+    ) : (
+      <path d="M0 8.5h56M0 16.5h56M0 24.5h56" />
+    )}
+  </svg>
+);

@@ -1,0 +1,132 @@
+import type { CSSProperties, ReactNode } from 'react';
+import { TextB } from '#icon/TextB';
+import { FlatSelect } from '../../controls/flat-select';
+import { MinimalCheck } from '../../controls/switches';
+import { EDITOR_FONT_PRESETS, type EditorFontPreset, useEditorPrefsStore } from '../../state/editor-prefs';
+
+export interface FontPanelProps {
+  /** The edited document's book, which keeps the indent of first lines. */
+  bookId?: string;
+  bookRoot?: string;
+  /** The families of this machine. */
+  fonts: readonly string[];
+}
+
+/** The slider's last step stands for the full width of the pane. */
+const WIDEST = 1300;
+const USUAL_WIDTH = 900;
+
+/** How the text is set; each change shows at once in every editor. */
+export function FontPanel({ bookId, bookRoot, fonts }: FontPanelProps) {
+  const prefs = useEditorPrefsStore();
+  const width = prefs.editorLineWidthPx;
+  return (
+    <>
+      <h3>写作字体</h3>
+      <div className="panel-row">
+        <FontSelect fonts={fonts} />
+        <button
+          type="button"
+          className="tool"
+          title="正文加粗"
+          aria-label="正文加粗"
+          aria-pressed={prefs.editorBoldText}
+          onClick={() => prefs.setEditorBoldText(!prefs.editorBoldText)}
+        >
+          <TextB className="icon" />
+        </button>
+      </div>
+      <Slider label="字号" range={[14, 26, 0.5]} value={prefs.editorFontSize} onChange={prefs.setEditorFontSize}>
+        <output>{prefs.editorFontSize}px</output>
+      </Slider>
+      <Slider label="行高" range={[1.5, 2.4, 0.05]} value={prefs.editorLineHeight} onChange={prefs.setEditorLineHeight}>
+        <output>{prefs.editorLineHeight.toFixed(2)}</output>
+      </Slider>
+      <Slider
+        label="行宽"
+        ariaLabel="调整正文行宽"
+        range={[620, WIDEST, 20]}
+        value={width || WIDEST}
+        onChange={(value) => prefs.setEditorLineWidthPx(value === WIDEST ? 0 : value)}
+      >
+        <button
+          type="button"
+          className="chip"
+          title="点击切换铺满全宽"
+          onClick={() => prefs.setEditorLineWidthPx(width ? 0 : USUAL_WIDTH)}
+        >
+          {width ? `${width}px` : '铺满'}
+        </button>
+      </Slider>
+      <MinimalCheck label="段间空行" checked={prefs.editorParagraphGap} onChange={prefs.setEditorParagraphGap} />
+      <MinimalCheck
+        label="首行缩进（两字符）"
+        checked={prefs.firstLineIndent}
+        onChange={() => prefs.toggleFirstLineIndent(bookId, bookRoot)}
+      />
+    </>
+  );
+}
+
+const BUILTIN_FONTS = ['sans', 'lxgw-wenkai', 'noto-serif'] as const;
+
+function FontSelect({ fonts }: { fonts: readonly string[] }) {
+  const preset = useEditorPrefsStore((prefs) => prefs.editorFontPreset);
+  const customFont = useEditorPrefsStore((prefs) => prefs.customEditorFont.trim());
+  const { setEditorFontPreset, setCustomEditorFont } = useEditorPrefsStore.getState();
+  const own = preset === 'custom' && customFont;
+  const local = own && !fonts.includes(own) ? [own, ...fonts] : fonts;
+  const groups = [
+    {
+      label: '内置字体',
+      options: BUILTIN_FONTS.map((id) => {
+        const { label, desc } = EDITOR_FONT_PRESETS[id];
+        return { value: `preset:${id}`, label, description: desc };
+      }),
+    },
+    { label: '本机字体', options: local.map((family) => ({ value: `local:${family}`, label: family })) },
+  ];
+  const choose = (value: string) => {
+    const at = value.indexOf(':');
+    const name = value.slice(at + 1);
+    if (value.startsWith('local:')) setCustomEditorFont(name);
+    setEditorFontPreset(value.startsWith('local:') ? 'custom' : (name as EditorFontPreset));
+  };
+  return (
+    <FlatSelect
+      compact
+      ariaLabel="选择正文字体"
+      value={own ? `local:${own}` : `preset:${preset === 'custom' ? 'sans' : preset}`}
+      groups={groups.filter((group) => group.options.length > 0)}
+      onChange={choose}
+    />
+  );
+}
+
+interface SliderProps {
+  label: string;
+  ariaLabel?: string;
+  /** Least, most and step. */
+  range: [number, number, number];
+  value: number;
+  onChange: (value: number) => void;
+  children: ReactNode;
+}
+
+const Slider = ({ label, ariaLabel = label, range: [min, max, step], value, onChange, children }: SliderProps) => (
+  <div className="panel-row">
+    <span>{label}</span>
+    <input
+      type="range"
+      className="slider"
+      aria-label={ariaLabel}
+      min={min}
+      max={max}
+      step={step}
+      value={value}
+      style={{ '--value': `${((Math.min(max, Math.max(min, value)) - min) / (max - min)) * 100}%` } as CSSProperties}
+      onChange={(event) => onChange(event.target.valueAsNumber)}
+    />
+    {children}
+  </div>
+);

@@ -1,0 +1,57 @@
+import { type ChangeDesc, type Extension, StateEffect, type Text } from '@codemirror/state';
+import { type DecorationSet, type EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view';
+
+interface SearchedMarks<Sought> {
+  /** What to look for now. Another object than before has the text searched again. */
+  sought(): Sought;
+  find(doc: Text, sought: Sought): DecorationSet;
+  /** Takes the marks through an edit of a text too long to be searched at each key. */
+  follow?(marks: DecorationSet, changes: ChangeDesc): DecorationSet;
+  /** How long the writer has to pause before a long text is searched. */
+  pauseMs: number;
+}
+
+/** The most that is searched at each key. */
+const SHORT_DOCUMENT = 4000;
+
+/** Names the marks whose turn has come, so that others don't search along. */
+const searchAgain = StateEffect.define<SearchedMarks<unknown>>();
+
+/** Marks that are found by searching the whole text: at once in a short one, after a pause in a long one. */
+export function searchedMarks<Sought>(options: SearchedMarks<Sought>): Extension {
+  const { find, pauseMs, follow = (marks, changes) => marks.map(changes) } = options;
+
+  class Marks {
+    sought = options.sought();
+    marks: DecorationSet;
+    timer?: ReturnType<typeof setTimeout>;
+
+    constructor(readonly view: EditorView) {
+      this.marks = find(view.state.doc, this.sought);
+    }
+
+    update({ state: { doc }, docChanged, changes, transactions }: ViewUpdate): void {
+      const sought = options.sought();
+      const isDue =
+        sought !== this.sought ||
+        (docChanged && doc.length <= SHORT_DOCUMENT) ||
+        transactions.some(({ effects }) =>
+          effects.some((effect) => effect.is(searchAgain) && effect.value === options),
+        );
+      if (!isDue && !docChanged) return;
+      clearTimeout(this.timer);
+      if (isDue) {
+        this.sought = sought;
+        this.marks = find(doc, sought);
+      } else {
+        this.marks = follow(this.marks, changes);
+        this.timer = setTimeout(() => this.view.dispatch({ effects: searchAgain.of(options) }), pauseMs);
+      }
+    }
+
+    destroy(): void {
+      clearTimeout(this.timer);
+    }
+  }
+  return ViewPlugin.fromClass(Marks, { decorations: (plugin) => plugin.marks });
+}

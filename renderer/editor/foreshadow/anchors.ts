@@ -1,0 +1,92 @@
+import type { ForeshadowItem } from '#shared/records/foreshadow';
+import { colorTags, findBalancedColorSpans, stripInlineColorTags } from '#shared/text/color-marks';
+import { cutText, keepEnd, type TextRange, withoutRanges } from '#shared/text/cut';
+
+/** The words by which a passage is found again. */
+export type Anchor = Pick<ForeshadowItem, 'anchorText' | 'contextBefore' | 'contextAfter'>;
+
+/** What the ledger keeps of a passage and of the text on either side. */
+const ANCHOR_CHARS = 500;
+const CONTEXT_CHARS = 24;
+
+/**
+ * A document as its writer sees it, without the tags of coloured text, so that a passage is found whether
+ * or not it was coloured since. Ranges that go in and come out are those of the document itself.
+ */
+export class AnchoredText {
+  readonly #tags: TextRange[];
+  readonly #text: string;
+
+  constructor(document: string) {
+    this.#tags = colorTags(findBalancedColorSpans(document));
+    this.#text = withoutRanges(document, this.#tags);
+  }
+
+  /** The selected words, without the blanks around them, as the ledger will keep them; null for blanks only. */
+  anchorOf({ from, to }: TextRange): Anchor | null {
+    const selected = this.#text.slice(this.#visible(from), this.#visible(to));
+    const anchorText = cutText(selected.trim(), ANCHOR_CHARS).trimEnd();
+    if (!anchorText) return null;
+    const start = this.#visible(from) + selected.length - selected.trimStart().length;
+    return {
+      anchorText,
+      contextBefore: keepEnd(this.#text.slice(0, start), CONTEXT_CHARS),
+      contextAfter: cutText(this.#text.slice(start + anchorText.length), CONTEXT_CHARS),
+    };
+  }
+
+  find(anchor: Anchor): TextRange | null {
+    const [words, before, after] = [anchor.anchorText, anchor.contextBefore, anchor.contextAfter].map(
+      stripInlineColorTags,
+    );
+    const found = pickBestOccurrence(this.#text, words!, before!, after!);
+    return found && { from: this.#written(found.from, true), to: this.#written(found.to, false) };
+  }
+
+  /** From an offset in the document to what stands there in the visible text. */
+  #visible(offset: number): number {
+    return this.#tags.reduce((at, { from, to }) => at - Math.max(0, Math.min(to, offset) - from), offset);
+  }
+
+  /** The way back; tags that stand exactly there are passed only when asked to. */
+  #written(offset: number, pastTags: boolean): number {
+    return this.#tags.reduce(
+      (at, { from, to }) => (from < at || (pastTags && from === at) ? at + to - from : at),
+      offset,
+    );
+  }
+}
+
+/** Where a passage stands: with its recorded context on both sides, else where most of that context still is. */
+export function pickBestOccurrence(
+  source: string,
+  anchor: string,
+  contextBefore: string,
+  contextAfter: string,
+): TextRange | null {
+  if (!anchor) return null;
+  const exact = source.indexOf(contextBefore + anchor + contextAfter);
+  if (exact >= 0) return { from: exact + contextBefore.length, to: exact + contextBefore.length + anchor.length };
+  let best: TextRange | null = null;
+  let bestScore = -1;
+  for (let from = source.indexOf(anchor); from >= 0; from = source.indexOf(anchor, from + anchor.length)) {
+    const to = from + anchor.length;
+    const score =
+      commonSuffixLength(source.slice(Math.max(0, from - CONTEXT_CHARS), from), contextBefore) +
+      commonPrefixLength(source.slice(to, to + CONTEXT_CHARS), contextAfter);
+    if (score > bestScore) [best, bestScore] = [{ from, to }, score];
+  }
+  return best;
+}
+
+function commonPrefixLength(a: string, b: string): number {
+  let length = 0;
+  while (length < a.length && length < b.length && a[length] === b[length]) length++;
+  return length;
+}
+
+function commonSuffixLength(a: string, b: string): number {
+  let length = 0;
+  while (length < a.length && length < b.length && a.at(-1 - length) === b.at(-1 - length)) length++;
+  return length;
+}

@@ -1,0 +1,122 @@
+import type { EditorView } from '@codemirror/view';
+import { useEffect, useRef, useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { FlagPennant } from '#icon/FlagPennant';
+import type { ForeshadowItem } from '#shared/records/foreshadow';
+import type { WorkspaceBook } from '#shared/records/workspace';
+import { useForeshadowStore } from '../../state/foreshadow-store';
+import { samePathHere, toBookRelPath } from '../../state/workspace-path';
+import { useWorkspaceStore } from '../../state/workspace-store';
+import type { EditorFeaturePlugin, EditorNotifier, SelectionActionContext } from '../feature-plugin';
+import { revealRange } from '../jumps';
+import { AnchoredText } from './anchors';
+import { findOverlappingForeshadow, foreshadowDecorationsExtension } from './foreshadow-marks';
+import { ForeshadowPopover, type ForeshadowPopoverState } from './foreshadow-popover';
+
+interface ForeshadowFeatureOptions {
+  view: EditorView | null;
+  relPath: string;
+  /** The one that the document belongs to. */
+  book: WorkspaceBook | null;
+  notify: EditorNotifier;
+}
+
+const NONE: readonly ForeshadowItem[] = [];
+
+/** Marks hints in the text and lets the writer plant, note and resolve them, while the text itself stays untouched. */
+export function useForeshadowFeature({ view, relPath, book, notify }: ForeshadowFeatureOptions) {
+  const mode = useWorkspaceStore(({ snapshot }) => snapshot?.mode ?? 'single-book');
+  const bookRelPath = toBookRelPath(book, mode, relPath);
+  const items = useForeshadowStore(
+    useShallow((store) =>
+      samePathHere(store.bookRoot, book?.bookRoot) ? store.items.filter((item) => item.relPath === bookRelPath) : NONE,
+    ),
+  );
+  const latest = useRef(items);
+  latest.current = items;
+  // Marks look for new items at each update of the view.
+  useEffect(() => {
+    if (items) view?.dispatch({});
+  }, [view, items]);
+  useScrollTarget(view, relPath, notify);
+
+  const [popover, setPopover] = useState<(ForeshadowPopoverState & { relPath: string }) | null>(null);
+  const close = () => {
+    setPopover(null);
+    view?.focus();
+  };
+  const selectedItem = ({ view, ...range }: SelectionActionContext) =>
+    findOverlappingForeshadow(view.state.doc.toString(), items, range);
+
+  function openPopover(context: SelectionActionContext): void {
+    const existingItem = selectedItem(context);
+    const anchor = existingItem ?? new AnchoredText(context.view.state.doc.toString()).anchorOf(context);
+    if (!anchor) {
+      notify('请先选中有效的正文片段');
+      return;
+    }
+    context.closeFloatingBar();
+    setPopover({ relPath, existingItem, anchor, anchorRect: context.anchorRect });
+  }
+
+  /** A change that the ledger refused leaves the popover open, with what was typed in it. */
+  async function change(ask: (book: WorkspaceBook) => Promise<unknown>, done: string): Promise<void> {
+    if (!book) return;
+    const isDone = await ask(book);
+    const { error } = useForeshadowStore.getState();
+    if (!isDone && error) return notify(error);
+    if (isDone) notify(done);
+    close();
+  }
+
+  const { upsertForeshadow, toggleStatus, deleteForeshadow } = useForeshadowStore.getState();
+  const plugin: EditorFeaturePlugin = {
+    id: 'foreshadow',
+    editorExtensions: () => foreshadowDecorationsExtension(() => latest.current),
+    selectionToolbarItems: [
+      {
+        id: 'foreshadow:mark',
+        label: (context) => (selectedItem(context) ? '查看伏笔' : '标记伏笔'),
+        title: '在旁路台账记录伏笔，零污染正文原稿',
+        icon: <FlagPennant className="icon" />,
+        placement: 'actions',
+        isVisible: () => book !== null && /\.md$/i.test(bookRelPath),
+        onSelect: openPopover,
+      },
+    ],
+    overlaySlot: view && popover?.relPath === relPath && (
+      <ForeshadowPopover
+        key="foreshadow"
+        state={popover}
+        near={view.dom}
+        onClose={close}
+        onSave={(note) => {
+          const { existingItem: item, anchor } = popover;
+          const { anchorText, contextBefore, contextAfter } = anchor;
+          const input = { id: item?.id, relPath: bookRelPath, anchorText, contextBefore, contextAfter, note };
+          const done = item ? '已更新伏笔备注' : '已标记伏笔';
+          return change((book) => upsertForeshadow(book.id, book.bookRoot, input), done);
+        }}
+        onToggleStatus={({ id, status }) =>
+          status === 'open'
+            ? change((book) => toggleStatus(book.id, book.bookRoot, id, 'resolved', bookRelPath), '已标为已回收')
+            : change((book) => toggleStatus(book.id, book.bookRoot, id, 'open'), '已重新开启伏笔')
+        }
+        onDelete={({ id }) => change((book) => deleteForeshadow(book.id, book.bookRoot, id), '已删除伏笔标记')}
+      />
+    ),
+  };
+  return { plugin, bookRelPath };
+}
+
+/** Takes the writer to the passage that the ledger asked for, once its document is shown. */
+function useScrollTarget(view: EditorView | null, relPath: string, notify: EditorNotifier): void {
+  const target = useForeshadowStore((store) => store.pendingScrollTarget);
+  useEffect(() => {
+    if (!view || target?.workspaceRelPath !== relPath) return;
+    const place = new AnchoredText(view.state.doc.toString()).find(target);
+    if (place) revealRange(view, place);
+    else notify('未在当前章节找到该伏笔原文（可能已被改写）。');
+    useForeshadowStore.getState().clearScrollTarget();
+  }, [view, target, relPath, notify]);
+}

@@ -1,0 +1,110 @@
+import './foreshadow-popover.css';
+import { useEffect, useRef, useState } from 'react';
+import { ArrowCounterClockwise } from '#icon/ArrowCounterClockwise';
+import { Check } from '#icon/Check';
+import { FlagPennant } from '#icon/FlagPennant';
+import { Trash } from '#icon/Trash';
+import { X } from '#icon/X';
+import type { ForeshadowItem } from '#shared/records/foreshadow';
+import { useDismissal } from '../../controls/dismissal';
+import { Floating } from '../../controls/floating';
+import type { AnchorRect } from '../feature-plugin';
+import { computeCardPosition } from '../floating-places';
+import type { Anchor } from './anchors';
+
+export interface ForeshadowPopoverState {
+  anchor: Anchor;
+  /** Absent while a new one is marked. */
+  existingItem?: ForeshadowItem;
+  /** Of the selection, in the window. */
+  anchorRect: AnchorRect;
+}
+
+interface ForeshadowPopoverProps {
+  state: ForeshadowPopoverState;
+  near: Element;
+  onClose: () => void;
+  onSave: (note: string) => Promise<unknown>;
+  onToggleStatus: (item: ForeshadowItem) => Promise<unknown>;
+  onDelete: (item: ForeshadowItem) => Promise<unknown>;
+}
+
+/** A hint and its note, above the passage. */
+export function ForeshadowPopover({ state, near, onClose, ...props }: ForeshadowPopoverProps) {
+  const { existingItem: item, anchor } = state;
+  const [note, setNote] = useState(item?.note ?? '');
+  const [isSaving, setIsSaving] = useState(false);
+  const element = useRef<HTMLDivElement>(null);
+  const field = useRef<HTMLInputElement>(null);
+  useDismissal(true, () => [element.current], onClose);
+  useEffect(() => field.current?.focus(), []);
+
+  async function save(): Promise<void> {
+    if (isSaving) return;
+    setIsSaving(true);
+    await props.onSave(note);
+    setIsSaving(false);
+  }
+
+  const isResolved = item?.status === 'resolved';
+  return (
+    <Floating
+      ref={element}
+      near={near}
+      place={(size, viewport) => computeCardPosition(state.anchorRect, size, viewport)}
+      role="dialog"
+      aria-label={item ? '编辑伏笔' : '标记伏笔'}
+      className="popover qv-foreshadow-popover"
+    >
+      <header>
+        <FlagPennant className="icon" />
+        <h3>{item ? '伏笔详情' : '标记伏笔'}</h3>
+        <button type="button" className="tool" title="关闭 (Esc)" aria-label="关闭伏笔弹窗" onClick={onClose}>
+          <X className="icon" />
+        </button>
+      </header>
+      <q title={anchor.anchorText}>“{anchor.anchorText}”</q>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          void save();
+        }}
+      >
+        <input
+          ref={field}
+          className="input"
+          value={note}
+          placeholder="顺手记一句备注（可直接回车保存）"
+          aria-label="伏笔备注"
+          onChange={(event) => setNote(event.target.value)}
+        />
+        <footer>
+          {item && (
+            <>
+              <button type="button" className="tool" onClick={() => props.onToggleStatus(item)}>
+                {isResolved ? <ArrowCounterClockwise className="icon" /> : <Check className="icon" />}
+                {isResolved ? '重新开启' : '标为已回收'}
+              </button>
+              <button
+                type="button"
+                className="tool"
+                title="删除此伏笔"
+                aria-label="删除伏笔"
+                onClick={() => props.onDelete(item)}
+              >
+                <Trash className="icon" />
+              </button>
+            </>
+          )}
+          <span />
+          <button type="button" className="button is-quiet" onClick={onClose}>
+            取消
+          </button>
+          <button type="submit" className="button is-primary" disabled={isSaving} aria-busy={isSaving}>
+            {isSaving ? '保存中…' : '保存'}
+          </button>
+        </footer>
+      </form>
+    </Floating>
+  );
+}

@@ -1,0 +1,149 @@
+import './links.css';
+import { type MouseEvent, type ReactNode, useId, useState } from 'react';
+import { CaretDown } from '#icon/CaretDown';
+import { CaretRight } from '#icon/CaretRight';
+import { CrosshairSimple } from '#icon/CrosshairSimple';
+import { FileText } from '#icon/FileText';
+import { LinkSimple } from '#icon/LinkSimple';
+import type { Backlink, LinkSource, NoteKind, OutgoingLink } from '#shared/records/book';
+import type { OpenNote } from './note-clicks';
+
+type Tab = 'outgoing' | 'incoming';
+
+interface BacklinksPanelProps {
+  open: boolean;
+  backlinks: readonly Backlink[];
+  outgoingLinks: readonly OutgoingLink[];
+  isManuscript: boolean;
+  onToggle: () => void;
+  onOpenNote: OpenNote;
+  /** To a line of the document itself. */
+  onJumpToLine: (lineNumber: number) => void;
+}
+
+/** Below a document: whom it speaks of, and where it is spoken of, as last saved. */
+export function BacklinksPanel({ open, backlinks, outgoingLinks, isManuscript, ...props }: BacklinksPanelProps) {
+  const [chosen, setChosen] = useState<Tab | null>(null);
+  const tab = chosen ?? (isManuscript ? 'outgoing' : 'incoming');
+  const body = useId();
+  const Caret = open ? CaretDown : CaretRight;
+  const tabs: { id: Tab; label: string }[] = [
+    { id: 'outgoing', label: `出链 · 本章提及 (${outgoingLinks.length})` },
+    { id: 'incoming', label: `入链 · 被引用记录 (${backlinks.length})` },
+  ];
+  return (
+    <section className="backlinks" aria-label="双链关联面板">
+      <button
+        type="button"
+        className="backlinks-head"
+        aria-expanded={open}
+        aria-controls={body}
+        onClick={props.onToggle}
+      >
+        <Caret className="icon" weight="bold" />
+        <LinkSimple className="icon" />
+        双链关联
+        <span className="badge">出链 {outgoingLinks.length}</span>
+        <span className="badge">入链 {backlinks.length}</span>
+      </button>
+      {open && (
+        <div id={body} className="backlinks-body">
+          <div className="segmented" role="tablist" aria-label="双链关联视图切换">
+            {tabs.map(({ id, label }) => (
+              <button
+                key={id}
+                type="button"
+                role="tab"
+                className="segment"
+                aria-selected={id === tab}
+                onClick={() => setChosen(id)}
+              >
+                {label}
+              </button>
+            ))}
+          </div>
+          {tab === 'outgoing' ? (
+            <LinkList empty="当前文档暂未提及人物、设定或大纲词条。">
+              {outgoingLinks.map((link) => (
+                <OutgoingEntry key={link.targetRelPath} link={link} {...props} />
+              ))}
+            </LinkList>
+          ) : (
+            <LinkList empty="当前笔记暂无其他文档提及或通过 [[双链]] 引用。">
+              {backlinks.map((link) => (
+                <IncomingEntry key={`${link.sourceRelPath}:${link.lineNumber}`} link={link} {...props} />
+              ))}
+            </LinkList>
+          )}
+        </div>
+      )}
+    </section>
+  );
+}
+
+const KIND_LABELS: Record<NoteKind, string> = {
+  character: '人物',
+  setting: '设定',
+  outline: '大纲',
+  chapter: '正文',
+  memory: '记忆',
+  log: '日志',
+  other: '笔记',
+};
+
+type EntryActions = Pick<BacklinksPanelProps, 'onOpenNote' | 'onJumpToLine'>;
+
+function OutgoingEntry({ link, onOpenNote, onJumpToLine }: EntryActions & { link: OutgoingLink }) {
+  const { targetBookRelPath, targetTitle, targetKind, term, lineNumber } = link;
+  const jump = `定位到本文第 ${lineNumber} 行`;
+  return (
+    <li className="link-entry">
+      <button
+        type="button"
+        className="link-body"
+        title={`${targetBookRelPath} · 首次出现在第 ${lineNumber} 行（Ctrl/Cmd+点击分屏打开）`}
+        onClick={(event) => onOpenNote(link.targetRelPath, hasMod(event))}
+      >
+        <span className={`qv-kind-pill is-${targetKind}`}>{KIND_LABELS[targetKind]}</span>
+        <b className="cut">{targetTitle}</b>
+        {term && term !== targetTitle && <span className="cut">提及「{term}」</span>}
+        <Occurrence {...link} />
+      </button>
+      <button type="button" className="tool" title={jump} aria-label={jump} onClick={() => onJumpToLine(lineNumber)}>
+        <CrosshairSimple className="icon" />
+      </button>
+    </li>
+  );
+}
+
+function IncomingEntry({ link, onOpenNote }: EntryActions & { link: Backlink }) {
+  const { sourceRelPath, sourceTitle, lineNumber } = link;
+  return (
+    <li className="link-entry">
+      <button
+        type="button"
+        className="link-body"
+        title={`${sourceRelPath} 第 ${lineNumber} 行（Ctrl/Cmd+点击分屏打开）`}
+        onClick={(event) => onOpenNote(sourceRelPath, hasMod(event))}
+      >
+        <FileText className="icon" />
+        <b className="cut">{sourceTitle}</b>
+        <Occurrence {...link} />
+      </button>
+    </li>
+  );
+}
+
+/** How the link was made, and the line it stands on. */
+const Occurrence = ({ source, lineNumber, snippet }: { source: LinkSource; lineNumber: number; snippet: string }) => (
+  <>
+    {source === 'auto' ? <span className="tag">首现</span> : <span className="badge">[[双链]]</span>}
+    <span className="badge">L{lineNumber}</span>
+    <small className="cut">{snippet}</small>
+  </>
+);
+
+const LinkList = ({ empty, children }: { empty: string; children: ReactNode[] }) =>
+  children.length > 0 ? <ul>{children}</ul> : <p className="state">{empty}</p>;
+
+const hasMod = (event: MouseEvent) => event.ctrlKey || event.metaKey;

@@ -1,0 +1,31 @@
+import type { BookIndex } from '#shared/records/book';
+import type { WorkspaceBook } from '#shared/records/workspace';
+import { answered } from '../../state/bridge';
+import { normalizeBookCacheKey, useEditorPrefsStore } from '../../state/editor-prefs';
+import { openWorkspaceTab } from '../../state/tab-bridge';
+import type { EditorNotifier } from '../feature-plugin';
+import type { OpenNote } from './note-clicks';
+
+const NO_INDEX: Pick<BookIndex, 'notes' | 'entities'> = { notes: [], entities: [] };
+const NO_LINKS: never[] = [];
+
+/** What the book knows about a document and its neighbours, as of the last save. */
+export function useDocumentLinks(book: WorkspaceBook | null, relPath: string) {
+  const index = useEditorPrefsStore((prefs) => prefs.bookIndexById[normalizeBookCacheKey(book?.id, book?.bookRoot)]);
+  const { notes, entities } = index ?? NO_INDEX;
+  return {
+    notes,
+    entities,
+    backlinks: index?.backlinksByTarget[relPath] ?? NO_LINKS,
+    outgoingLinks: index?.outgoingBySource[relPath] ?? NO_LINKS,
+  };
+}
+
+/** Opens a note in a tab; out of a window of its own, in another such window. */
+export const linkedNoteOpener =
+  (isStandalone: boolean, notify: EditorNotifier): OpenNote =>
+  async (relPath, splitRight) => {
+    if (!isStandalone) return openWorkspaceTab(relPath, splitRight ? { direction: 'right' } : {});
+    const opened = globalThis.novelApi && (await answered(globalThis.novelApi.window.openPopout({ relPath })));
+    if (opened && !opened.ok) notify(opened.error);
+  };

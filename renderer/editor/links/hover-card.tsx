@@ -1,0 +1,123 @@
+import './links.css';
+import { useEffect, useRef, useState } from 'react';
+import type { BookNote, NoteKind } from '#shared/records/book';
+import { useDismissal } from '../../controls/dismissal';
+import { Floating } from '../../controls/floating';
+import type { AnchorRect } from '../feature-plugin';
+import { computeCardPosition } from '../floating-places';
+import type { OpenNote } from './note-clicks';
+import { resolveWikiLinkTargetNote, summaryOf } from './note-lookup';
+
+const SHOW_AFTER_MS = 300;
+/** Long enough for the pointer to travel from the text onto the card. */
+const HIDE_AFTER_MS = 180;
+
+interface HoverCardState {
+  note: BookNote;
+  /** The link or mention in the text. */
+  element: Element;
+  anchorRect: AnchorRect;
+}
+
+/** Follows the pointer over links and mentions and tells which note's card to show. */
+export function useEditorHoverCard(getNotes: () => readonly BookNote[]) {
+  const [card, setCard] = useState<HoverCardState | null>(null);
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const hovered = useRef<HTMLElement | null>(null);
+  useEffect(() => () => clearTimeout(timer.current), []);
+
+  const after = (ms: number, act: () => void) => {
+    clearTimeout(timer.current);
+    timer.current = setTimeout(act, ms);
+  };
+  const show = () => {
+    const element = hovered.current;
+    const note = element?.isConnected && noteOf(element, getNotes());
+    setCard(note ? { note, element, anchorRect: element.getBoundingClientRect() } : null);
+  };
+  const close = () => setCard(null);
+
+  return {
+    card,
+    close,
+    keep: () => clearTimeout(timer.current),
+    leave: () => after(HIDE_AFTER_MS, close),
+    /** What the pointer is over now, in the text. */
+    hover(target: EventTarget | null): void {
+      const element = target instanceof Element ? target.closest<HTMLElement>(LINKED) : null;
+      if (element === hovered.current) return;
+      hovered.current = element;
+      if (element) after(SHOW_AFTER_MS, show);
+      else after(HIDE_AFTER_MS, close);
+    },
+  };
+}
+
+const LINKED = '[data-wikilink-target], [data-entity-relpath]';
+
+function noteOf({ dataset }: HTMLElement, notes: readonly BookNote[]): BookNote | undefined {
+  if (dataset.wikilinkTarget !== undefined) return resolveWikiLinkTargetNote(dataset.wikilinkTarget, notes);
+  return notes.find((note) => note.relPath === dataset.entityRelpath);
+}
+
+const PILL_LABELS: Record<NoteKind, string> = {
+  character: '人物卡',
+  setting: '设定卡',
+  outline: '大纲卡',
+  chapter: '正文',
+  memory: '记忆',
+  log: '日志',
+  other: '笔记',
+};
+
+interface EntityHoverCardProps {
+  card: HoverCardState;
+  onMouseEnterCard: () => void;
+  onMouseLeaveCard: () => void;
+  onOpenNote: OpenNote;
+  onClose: () => void;
+}
+
+/** What the book says about a note, without leaving the text. */
+export function EntityHoverCard({ card, onOpenNote, onClose, ...props }: EntityHoverCardProps) {
+  const { title, kind, bookRelPath, aliases, relPath } = card.note;
+  const summary = summaryOf(card.note);
+  const element = useRef<HTMLDivElement>(null);
+  useDismissal(true, () => [element.current], onClose);
+  return (
+    <Floating
+      ref={element}
+      near={card.element}
+      place={(size, viewport) => computeCardPosition(card.anchorRect, size, viewport)}
+      role="dialog"
+      aria-label={`设定预览：${title}`}
+      className="popover qv-hover-card"
+      onMouseEnter={props.onMouseEnterCard}
+      onMouseLeave={props.onMouseLeaveCard}
+    >
+      <header>
+        <span className={`qv-kind-pill is-${kind}`}>{PILL_LABELS[kind]}</span>
+        <b className="cut">{title}</b>
+        <small className="cut" title={bookRelPath}>
+          {bookRelPath}
+        </small>
+      </header>
+      {aliases.length > 0 && (
+        <ul className="note-aliases">
+          {aliases.slice(0, 5).map((alias) => (
+            <li key={alias}>{alias}</li>
+          ))}
+        </ul>
+      )}
+      <p className={summary ? '' : 'is-empty'}>{summary || '暂无正文摘要，可点击下方按钮打开查看详情。'}</p>
+      <footer>
+        <button type="button" className="tool is-accent" onClick={() => onOpenNote(relPath, false)}>
+          打开设定卡
+        </button>
+        <button type="button" className="tool" onClick={() => onOpenNote(relPath, true)}>
+          分屏打开
+        </button>
+      </footer>
+    </Floating>
+  );
+}

@@ -1,0 +1,42 @@
+import type { BookNote } from '#shared/records/book';
+
+/** The note that a wiki link leads to: by its path, else by its name, title or an alias. */
+export function resolveWikiLinkTargetNote(rawTarget: string, notes: readonly BookNote[]): BookNote | undefined {
+  const path = rawTarget.split('#', 1)[0]!.trim().replaceAll('\\', '/');
+  const target = plainPath(path.replace(/^\/+/, ''));
+  if (!target) return undefined;
+  const name = target.slice(target.lastIndexOf('/') + 1).trim();
+  return (
+    notes.find((note) => plainPath(note.relPath) === target || plainPath(note.bookRelPath) === target) ??
+    notes.find((note) => [note.name, note.title, ...note.aliases].some((each) => each.toLowerCase() === name))
+  );
+}
+
+/** How well a note answers to what was typed; below 0 for not at all. */
+export function scoreNoteMatch(note: BookNote, query: string): number {
+  const sought = query.trim().toLowerCase();
+  if (!sought) return 10;
+  const scores = [note.title, note.name, note.bookRelPath, ...note.aliases].map((each) => {
+    const field = each.toLowerCase();
+    if (field === sought) return 200;
+    const index = field.indexOf(sought);
+    if (index >= 0) return 120 - index;
+    return hasInOrder(field, sought) ? 2 * sought.length : -1;
+  });
+  return Math.max(-1, ...scores);
+}
+
+/** What a note says, without the heading with its title that most begin with. */
+export const summaryOf = ({ summary, title }: BookNote): string => summary.replace(`# ${title}`, '').trim();
+
+const plainPath = (path: string) => path.replace(/\.md$/i, '').toLowerCase();
+
+function hasInOrder(field: string, sought: string): boolean {
+  let at = 0;
+  for (const character of sought) {
+    const found = field.indexOf(character, at);
+    if (found < 0) return false;
+    at = found + character.length;
+  }
+  return true;
+}

@@ -1,0 +1,64 @@
+import './completion.css';
+import { autocompletion, type Completion, type CompletionSource, pickedCompletion } from '@codemirror/autocomplete';
+import type { Extension } from '@codemirror/state';
+import { compareText } from '#shared/name-order';
+import type { BookNote, NoteKind } from '#shared/records/book';
+import { scoreNoteMatch, summaryOf } from './note-lookup';
+
+const MOST_OPTIONS = 24;
+
+const KIND_BADGE: Record<NoteKind, string> = {
+  character: '角色',
+  setting: '设定',
+  outline: '大纲',
+  chapter: '正文',
+  memory: '记忆',
+  log: '日志',
+  other: '笔记',
+};
+
+/** Offers the book's notes after "[[", and nothing else anywhere. */
+export const wikiLinkCompletionExtension = (getNotes: () => readonly BookNote[]): Extension =>
+  autocompletion({ override: [wikiLinkSource(getNotes)], icons: false });
+
+export const wikiLinkSource =
+  (getNotes: () => readonly BookNote[]): CompletionSource =>
+  ({ state, pos }) => {
+    const line = state.doc.lineAt(pos);
+    const opened = /\[\[([^\]]*)$/.exec(line.text.slice(0, pos - line.from));
+    if (!opened) return null;
+    const query = opened[1]!;
+    const options = getNotes()
+      .map((note) => ({ note, score: scoreNoteMatch(note, query) }))
+      .filter(({ score }) => score >= 0)
+      .sort((a, b) => b.score - a.score || compareText(a.note.bookRelPath, b.note.bookRelPath))
+      .slice(0, MOST_OPTIONS)
+      .map(({ note }) => optionFor(note));
+    return options.length > 0 ? { from: pos - query.length, options, filter: false } : null;
+  };
+
+function optionFor(note: BookNote): Completion {
+  const aliases = note.aliases.length > 0 ? ` · 别名: ${note.aliases.slice(0, 2).join(' / ')}` : '';
+  return {
+    label: note.title,
+    detail: KIND_BADGE[note.kind] + aliases,
+    info: [note.bookRelPath, summaryOf(note)].filter(Boolean).join('\n'),
+    apply(view, completion, from, to) {
+      const link = linkTextFor(note);
+      const isClosed = view.state.sliceDoc(to, to + 2) === ']]';
+      view.dispatch({
+        changes: { from, to, insert: isClosed ? link : `${link}]]` },
+        selection: { anchor: from + link.length + 2 },
+        annotations: pickedCompletion.of(completion),
+        userEvent: 'input.complete',
+        scrollIntoView: true,
+      });
+    },
+  };
+}
+
+/** What stands between the brackets: the name alone where that is enough to find the note again. */
+function linkTextFor({ name, title, bookRelPath }: BookNote): string {
+  const path = bookRelPath.replace(/\.md$/i, '');
+  return title === name && !path.includes('/') ? name : `${path}|${title}`;
+}

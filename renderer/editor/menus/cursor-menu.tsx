@@ -1,0 +1,73 @@
+import { ClipboardText } from '#icon/ClipboardText';
+import { answered } from '../../state/bridge';
+import type { EditorNotifier } from '../feature-plugin';
+import { computeCursorContextMenuPosition } from '../floating-places';
+import { type EditorContextMenu, EditorMenu, HeadingLevels, MenuAction, SelectAll } from './editor-menu';
+
+interface EditorCursorContextMenuProps {
+  menu: EditorContextMenu;
+  onClose: () => void;
+  onNotify: EditorNotifier;
+}
+
+/** The menu of a right click where no text is selected. */
+export function EditorCursorContextMenu({ menu, onClose, onNotify }: EditorCursorContextMenuProps) {
+  const { view } = menu;
+
+  async function paste(): Promise<void> {
+    const text = await readClipboard();
+    if (text === null) {
+      view.focus();
+      if (!pasteByPage()) onNotify('请使用快捷键粘贴');
+    } else if (text === '') {
+      onNotify('剪贴板为空');
+    } else {
+      const { from, to } = view.state.selection.main;
+      const insert = view.state.toText(text);
+      view.dispatch({
+        changes: { from, to, insert },
+        selection: { anchor: from + insert.length },
+        userEvent: 'input.paste',
+        scrollIntoView: true,
+      });
+      view.focus();
+    }
+    onClose();
+  }
+
+  return (
+    <EditorMenu
+      menu={menu}
+      label="编辑器光标菜单"
+      className="qv-editor-context-menu"
+      place={(size, viewport) => computeCursorContextMenuPosition(menu, size, viewport)}
+      onClose={onClose}
+    >
+      <MenuAction icon={<ClipboardText className="icon" />} label="粘贴" shortcut="Mod+V" onClick={paste} />
+      <SelectAll view={view} onClose={onClose} />
+      <div className="menu-line" />
+      <div className="menu-title">当前行字号</div>
+      <HeadingLevels view={view} label="当前行字号" onApplied={onClose} />
+    </EditorMenu>
+  );
+}
+
+/** Null when neither the back end nor the page may read it. */
+async function readClipboard(): Promise<string | null> {
+  const api = globalThis.novelApi?.clipboard;
+  const answer = api && (await answered(api.readText()));
+  if (answer?.ok) return answer.data;
+  try {
+    return await navigator.clipboard.readText();
+  } catch {
+    return null;
+  }
+}
+
+function pasteByPage(): boolean {
+  try {
+    return document.execCommand('paste');
+  } catch {
+    return false;
+  }
+}

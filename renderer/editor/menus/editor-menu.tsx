@@ -1,0 +1,145 @@
+import './menus.css';
+import { selectAll } from '@codemirror/commands';
+import type { EditorView } from '@codemirror/view';
+import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
+import { SelectionAll } from '#icon/SelectionAll';
+import { useDismissal } from '../../controls/dismissal';
+import { Floating, type Place, type Size } from '../../controls/floating';
+import { firstMenuItem, moveInMenu } from '../../controls/menu-keys';
+import { formatShortcut } from '../../controls/shortcut';
+import { applyHeadingLevelInView, getSelectionHeadingLevel, type HeadingLevel } from '../extensions/heading-levels';
+
+/** An open menu of a view, with the place in the window where it was asked for. */
+export interface EditorContextMenu {
+  view: EditorView;
+  x: number;
+  y: number;
+  /** Opened by a key, it takes the focus; by the pointer, the caret stays where it is. */
+  isByKey: boolean;
+}
+
+interface EditorMenuProps {
+  menu: EditorContextMenu;
+  label: string;
+  className: string;
+  place: (size: Size, viewport: Size) => Place;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+/** A menu over the text. It goes as soon as the writer does anything else. */
+export function EditorMenu({ menu, label, className, place, onClose, children }: EditorMenuProps) {
+  const { view, isByKey } = menu;
+  const element = useRef<HTMLDivElement>(null);
+  const close = useEffectEvent(onClose);
+  const leave = () => {
+    onClose();
+    view.focus();
+  };
+  useDismissal(
+    true,
+    () => [element.current],
+    (by) => (by === 'escape' ? leave() : onClose()),
+  );
+  useEffect(() => {
+    const listening = new AbortController();
+    const closeOn = (event: string, target: EventTarget) => target.addEventListener(event, () => close(), listening);
+    closeOn('keydown', view.contentDOM);
+    closeOn('scroll', view.scrollDOM);
+    closeOn('resize', window);
+    closeOn('blur', window);
+    return () => listening.abort();
+  }, [view]);
+  useEffect(() => {
+    if (isByKey) firstMenuItem(element.current)?.focus();
+  }, [isByKey]);
+
+  return (
+    <Floating
+      ref={element}
+      near={view.dom}
+      place={place}
+      role="menu"
+      aria-label={label}
+      tabIndex={-1}
+      className={`menu ${className}`}
+      onMouseDown={(event) => event.preventDefault()}
+      onContextMenu={(event) => event.preventDefault()}
+      onKeyDown={(event) => moveInMenu(event, leave)}
+    >
+      {children}
+    </Floating>
+  );
+}
+
+interface MenuActionProps {
+  icon: ReactNode;
+  label: string;
+  title?: string;
+  shortcut?: string;
+  isPrimary?: boolean;
+  onClick: () => unknown;
+}
+
+export const MenuAction = ({ icon, label, title, shortcut, isPrimary, onClick }: MenuActionProps) => (
+  <button
+    type="button"
+    role="menuitem"
+    tabIndex={-1}
+    className={`menu-item ${isPrimary ? 'is-primary' : ''}`}
+    title={title}
+    onClick={onClick}
+  >
+    {icon}
+    <span className="cut">{label}</span>
+    {shortcut && <kbd>{formatShortcut(shortcut)}</kbd>}
+  </button>
+);
+
+export const SelectAll = ({ view, onClose }: { view: EditorView; onClose: () => void }) => (
+  <MenuAction
+    icon={<SelectionAll className="icon" />}
+    label="全选"
+    shortcut="Mod+A"
+    onClick={() => {
+      selectAll(view);
+      view.focus();
+      onClose();
+    }}
+  />
+);
+
+const HEADING_OPTIONS: readonly { level: HeadingLevel; label: string; title: string }[] = [
+  { level: 0, label: '正文', title: '正文段落' },
+  { level: 3, label: '小', title: '小标题' },
+  { level: 2, label: '中', title: '中标题' },
+  { level: 1, label: '大', title: '大标题' },
+];
+
+/** The level of the selected lines, and the choice of another. */
+export function HeadingLevels({ view, label, onApplied }: { view: EditorView; label: string; onApplied?: () => void }) {
+  const current = getSelectionHeadingLevel(view.state);
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset has no place in a menu.
+    <div className="segmented" role="group" aria-label={label}>
+      {HEADING_OPTIONS.map(({ level, ...option }) => (
+        <button
+          key={level}
+          type="button"
+          role="menuitemradio"
+          tabIndex={-1}
+          className="segment"
+          title={option.title}
+          aria-checked={level === current}
+          onClick={() => {
+            applyHeadingLevelInView(view, level);
+            view.focus();
+            onApplied?.();
+          }}
+        >
+          {option.label}
+        </button>
+      ))}
+    </div>
+  );
+}

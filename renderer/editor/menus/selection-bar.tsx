@@ -1,0 +1,192 @@
+import type { EditorView } from '@codemirror/view';
+import type { CSSProperties } from 'react';
+import { Cards } from '#icon/Cards';
+import { Copy } from '#icon/Copy';
+import { GlobeHemisphereEast } from '#icon/GlobeHemisphereEast';
+import { MagnifyingGlass } from '#icon/MagnifyingGlass';
+import { Prohibit } from '#icon/Prohibit';
+import { Scissors } from '#icon/Scissors';
+import { UserPlus } from '#icon/UserPlus';
+import { EDITOR_MARK_COLORS, type EditorMarkColor, stripInlineColorTags } from '#shared/text/color-marks';
+import { countNovelNetWords } from '#shared/text/net-words';
+import { copyTextToClipboard } from '../clipboard';
+import { applyColorMarkInView } from '../extensions/color-marks';
+import type {
+  AnchorRect,
+  EditorFeaturePlugin,
+  EditorNotifier,
+  SelectionActionContext,
+  SelectionToolbarItem,
+} from '../feature-plugin';
+import { computeFloatingBarPosition } from '../floating-places';
+import type { useEditorQuickActions } from '../quick-actions';
+import { type EditorContextMenu, EditorMenu, HeadingLevels, MenuAction, SelectAll } from './editor-menu';
+
+interface SelectionFloatingBarProps {
+  menu: EditorContextMenu;
+  plugins: readonly EditorFeaturePlugin[];
+  relPath: string;
+  bookRelPath: string;
+  quickActions: ReturnType<typeof useEditorQuickActions>;
+  onClose: () => void;
+  onNotify: EditorNotifier;
+}
+
+/** The menu of selected text. It follows the selection while it is open. */
+export function SelectionFloatingBar({ menu, quickActions, onClose, onNotify, ...props }: SelectionFloatingBarProps) {
+  const { view } = menu;
+  const selection = readSelection(view);
+  const anchorRect = rectOf(view, selection) ?? { left: menu.x, right: menu.x, top: menu.y, bottom: menu.y };
+  const context: SelectionActionContext = {
+    ...selection,
+    view,
+    relPath: props.relPath,
+    bookRelPath: props.bookRelPath,
+    anchorRect,
+    closeFloatingBar: onClose,
+    notify: onNotify,
+  };
+  const { cleanSelectedText: text, from } = context;
+  const items = props.plugins
+    .flatMap((plugin) => plugin.selectionToolbarItems ?? [])
+    .filter((item) => item.isVisible?.(context) ?? true);
+  const featureItem = (item: SelectionToolbarItem) => (
+    <MenuAction
+      key={item.id}
+      icon={item.icon}
+      label={textOf(item.label, context)}
+      title={textOf(item.title, context)}
+      isPrimary={item.variant === 'primary' || item.placement === 'primary-top'}
+      onClick={() => item.onSelect(context)}
+    />
+  );
+  const closing = (act: () => unknown) => () => {
+    void act();
+    onClose();
+  };
+
+  async function copy(): Promise<void> {
+    onNotify((await copyTextToClipboard(text)) ? '已复制选中内容' : '写入剪贴板失败');
+    onClose();
+  }
+
+  async function cut(): Promise<void> {
+    if (!(await copyTextToClipboard(text))) return onNotify('写入剪贴板失败');
+    // As it lies now: the text may have changed elsewhere while the clipboard took its copy.
+    const { from, to } = view.state.selection.main;
+    view.dispatch({
+      changes: { from, to },
+      selection: { anchor: from },
+      userEvent: 'delete.cut',
+      scrollIntoView: true,
+    });
+    view.focus();
+    onClose();
+  }
+
+  return (
+    <EditorMenu
+      menu={menu}
+      label="选中文本操作菜单"
+      className="qv-floating-bar"
+      place={(size, viewport) => computeFloatingBarPosition(anchorRect, menu, size, viewport)}
+      onClose={onClose}
+    >
+      <div className="selection-head">
+        <span>已选 {countNovelNetWords(text).toLocaleString('zh-CN')} 字</span>
+        <ColorMarks view={view} />
+      </div>
+      <HeadingLevels view={view} label="段落字号" />
+      <div className="menu-line" />
+      <MenuAction icon={<Scissors className="icon" />} label="剪切" shortcut="Mod+X" onClick={cut} />
+      <MenuAction icon={<Copy className="icon" />} label="复制" shortcut="Mod+C" onClick={copy} />
+      <SelectAll view={view} onClose={onClose} />
+      <div className="menu-line" />
+      <MenuAction
+        icon={<MagnifyingGlass className="icon" />}
+        label="全书搜索"
+        onClick={closing(() => quickActions.handleSearchSelection(text))}
+      />
+      <MenuAction
+        icon={<Cards className="icon" />}
+        label="创建为卡片"
+        onClick={closing(() => quickActions.handleCreateCardFromSelection(text, from))}
+      />
+      {items.filter((item) => item.placement !== 'primary-top').map(featureItem)}
+      {items.filter((item) => item.placement === 'primary-top').map(featureItem)}
+      <div className="menu-line" />
+      <MenuAction
+        icon={<UserPlus className="icon" />}
+        label="新建人物"
+        onClick={closing(() => quickActions.handleQuickCreateEntity('character', text))}
+      />
+      <MenuAction
+        icon={<GlobeHemisphereEast className="icon" />}
+        label="新建设定"
+        onClick={closing(() => quickActions.handleQuickCreateEntity('setting', text))}
+      />
+    </EditorMenu>
+  );
+}
+
+const COLOR_LABELS: Record<EditorMarkColor, string> = {
+  red: '红色标记',
+  orange: '橙色标记',
+  yellow: '黄色标记',
+  green: '绿色标记',
+  blue: '蓝色标记',
+  purple: '紫色标记',
+};
+
+function ColorMarks({ view }: { view: EditorView }) {
+  const paint = (color: EditorMarkColor | null) => () => {
+    applyColorMarkInView(view, color);
+    view.focus();
+  };
+  const button = { type: 'button', role: 'menuitem', tabIndex: -1 } as const;
+  return (
+    <div className="colours">
+      <button
+        {...button}
+        className="colour is-clear"
+        title="清除颜色标记"
+        aria-label="清除颜色标记"
+        onClick={paint(null)}
+      >
+        <Prohibit className="icon" />
+      </button>
+      {EDITOR_MARK_COLORS.map((color) => (
+        <button
+          {...button}
+          key={color}
+          className="colour"
+          title={COLOR_LABELS[color]}
+          aria-label={COLOR_LABELS[color]}
+          style={{ '--colour': `var(--dot-${color})` } as CSSProperties}
+          onClick={paint(color)}
+        />
+      ))}
+    </div>
+  );
+}
+
+/** The main selection with its text as it is written and as the writer sees it. */
+export function readSelection({ state }: EditorView) {
+  const { from, to } = state.selection.main;
+  const selectedText = state.sliceDoc(from, to);
+  return { from, to, selectedText, cleanSelectedText: stripInlineColorTags(selectedText) };
+}
+
+function rectOf(view: EditorView, { from, to }: { from: number; to: number }): AnchorRect | null {
+  const ends = [view.coordsAtPos(from), view.coordsAtPos(to)].filter((rect) => rect !== null);
+  if (ends.length === 0) return null;
+  return {
+    left: Math.min(...ends.map((rect) => rect.left)),
+    right: Math.max(...ends.map((rect) => rect.right)),
+    top: Math.min(...ends.map((rect) => rect.top)),
+    bottom: Math.max(...ends.map((rect) => rect.bottom)),
+  };
+}
+
+const textOf = (text: SelectionToolbarItem['label'], context: SelectionActionContext) =>
+  typeof text === 'function' ? text(context) : text;
