@@ -118,7 +118,7 @@ export const RightDockShell: FC<{
   overlay: boolean;
   collapsed: boolean;
   effectiveWidth: number;
-}> = empty;
+}> = load(() => import('../assistant/right-dock').then((file) => file.RightDockShell));
 
 /* Dialogs, each mounted while the store asks for it */
 

@@ -1,0 +1,128 @@
+import './ledger.css';
+import '../editor/foreshadow/foreshadow-marks.css';
+import { useState } from 'react';
+import { ArrowCounterClockwise } from '#icon/ArrowCounterClockwise';
+import { Check } from '#icon/Check';
+import { FlagPennant } from '#icon/FlagPennant';
+import { Trash } from '#icon/Trash';
+import { documentTitle } from '#shared/document-file';
+import type { ForeshadowItem, ForeshadowStatus } from '#shared/records/foreshadow';
+import type { WorkspaceBook } from '#shared/records/workspace';
+import { useForeshadowStore } from '../state/foreshadow-store';
+import { openWorkspaceTab } from '../state/tab-bridge';
+import { toBookRelPath, toWorkspaceRelPath } from '../state/workspace-path';
+import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+
+const LISTS: readonly { status: ForeshadowStatus; label: string; empty: string }[] = [
+  {
+    status: 'open',
+    label: '待回收',
+    empty: '暂无待回收伏笔。在正文中选中句子即可点击「标记伏笔」。',
+  },
+  { status: 'resolved', label: '已回收', empty: '暂无已回收伏笔。' },
+];
+
+/** The hints of the current book, those to be paid off and those that were. */
+export function ForeshadowSidebarPanel() {
+  const book = useWorkspaceStore(activeBook);
+  const items = useForeshadowStore((store) => store.items);
+  const isLoading = useForeshadowStore((store) => store.loading);
+  const [shown, setShown] = useState<ForeshadowStatus>('open');
+  if (!book) return <p className="state">打开作品后，可在此查看待回收与已回收的伏笔线索。</p>;
+
+  const itemsOf = (status: ForeshadowStatus) =>
+    items.filter((item) => (item.status === 'resolved') === (status === 'resolved'));
+  const list = itemsOf(shown);
+  const { empty } = LISTS.find(({ status }) => status === shown)!;
+  return (
+    <>
+      <div className="segmented" role="tablist" aria-label="伏笔状态">
+        {LISTS.map(({ status, label }) => (
+          <button
+            key={status}
+            type="button"
+            role="tab"
+            className="segment"
+            aria-selected={status === shown}
+            onClick={() => setShown(status)}
+          >
+            {label} ({itemsOf(status).length})
+          </button>
+        ))}
+      </div>
+      {list.length > 0 ? (
+        <ul className="ledger">
+          {list.map((item) => (
+            <LedgerItem key={item.id} item={item} book={book} />
+          ))}
+        </ul>
+      ) : (
+        <div className="state">
+          {isLoading && items.length === 0 ? (
+            '正在加载伏笔…'
+          ) : (
+            <>
+              <FlagPennant className="icon" />
+              {empty}
+            </>
+          )}
+        </div>
+      )}
+    </>
+  );
+}
+
+function LedgerItem({ item, book }: { item: ForeshadowItem; book: WorkspaceBook }) {
+  const { id, relPath, anchorText, contextBefore, contextAfter, note, resolvedRelPath } = item;
+  const { getState } = useWorkspaceStore;
+  const workspaceRelPath = useWorkspaceStore(({ snapshot }) => toWorkspaceRelPath(book, snapshot?.mode, relPath));
+  const isShown = useWorkspaceStore(({ activeRelPath }) => activeRelPath === workspaceRelPath);
+  const isResolved = item.status === 'resolved';
+  const { toggleStatus, deleteForeshadow, requestScrollTarget } = useForeshadowStore.getState();
+
+  async function jump(): Promise<void> {
+    // First the tab: an editor in the background has no place to scroll to.
+    await openWorkspaceTab(workspaceRelPath);
+    requestScrollTarget({ workspaceRelPath, id, anchorText, contextBefore, contextAfter });
+  }
+
+  async function toggle(): Promise<void> {
+    const { activeRelPath, snapshot, flashStatus } = getState();
+    const resolver = toBookRelPath(book, snapshot?.mode, activeRelPath ?? '');
+    const resolvedIn = !isResolved && /\.md$/i.test(resolver) ? resolver : undefined;
+    const changed = await toggleStatus(book.id, book.bookRoot, id, isResolved ? 'open' : 'resolved', resolvedIn);
+    if (changed) flashStatus(isResolved ? '已重新开启伏笔' : '已标为已回收伏笔');
+  }
+
+  async function remove(): Promise<void> {
+    if (await deleteForeshadow(book.id, book.bookRoot, id)) getState().flashStatus('已删除伏笔标记');
+  }
+
+  return (
+    <li className="ledger-item">
+      <button type="button" className="ledger-body" title={`跳转到「${documentTitle(relPath)}」`} onClick={jump}>
+        <small className="cut">{documentTitle(relPath)}</small>
+        <q>
+          “
+          {isShown ? (
+            <em className={`qv-foreshadow-anchor ${isResolved ? 'is-resolved' : ''}`}>{anchorText}</em>
+          ) : (
+            anchorText
+          )}
+          ”
+        </q>
+        {note && <span>{note}</span>}
+        {isResolved && resolvedRelPath && <span>回收于：{documentTitle(resolvedRelPath)}</span>}
+      </button>
+      <div className="ledger-actions">
+        <button type="button" className="tool" title={isResolved ? '重新开启' : '标为已回收'} onClick={toggle}>
+          {isResolved ? <ArrowCounterClockwise className="icon" /> : <Check className="icon" />}
+          {isResolved ? '重开' : '已回收'}
+        </button>
+        <button type="button" className="tool" title="删除伏笔" aria-label="删除伏笔" onClick={remove}>
+          <Trash className="icon" />
+        </button>
+      </div>
+    </li>
+  );
+}

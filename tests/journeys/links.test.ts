@@ -1,0 +1,88 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { seriousFaults } from './accessibility';
+import { Program } from './harness';
+
+const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
+const vault = join(home, 'documents/书库');
+const CHAPTER = '退潮以后/正文/第1章 借灯.md';
+const LONG_AGO = '海在很远的地方翻了个身。\n'.repeat(80);
+
+let program: Program;
+let page: Page;
+const tab = (name: string) => page.getByRole('tab', { name, exact: true });
+const start = () => readFileSync(join(vault, CHAPTER), 'utf8').slice(0, 120);
+const saved = (part: string) => expect.poll(start, { timeout: 10_000 }).toContain(part);
+
+beforeAll(async () => {
+  write(join(home, 'config/Quilvane/settings.json'), JSON.stringify({ schemaVersion: 2, primaryVaultPath: vault }));
+  write(join(vault, CHAPTER), `温伯坐在门槛上。温伯没有起身。\n他摸出一把铜钥匙。\n${LONG_AGO}`);
+  write(join(vault, '退潮以后/人物/温伯.md'), '# 温伯\n\n最后一任守灯人<img src=x>，只借火。\n');
+  write(join(vault, '退潮以后/设定/北礁灯塔.md'), '# 北礁灯塔\n');
+  program = await Program.start({ home });
+  page = await program.mainPage();
+  await page.setViewportSize({ width: 1400, height: 880 });
+  await page.getByText('退潮以后').first().click();
+});
+afterAll(() => program?.stop());
+
+test('a name is marked at its first mention, shows its card and opens its note', async () => {
+  const mention = page.locator('.qv-entity-hint');
+  await mention.hover();
+  const card = page.getByRole('dialog', { name: '设定预览：温伯' });
+  await card.getByText('最后一任守灯人').waitFor();
+  expect(await mention.count()).toBe(1);
+  expect(await card.locator('img').count()).toBe(0);
+  await card.getByRole('button', { name: '打开设定卡' }).click();
+  await tab('温伯').and(page.locator('[aria-selected=true]')).waitFor();
+  await tab('第1章 借灯').click();
+});
+
+test('a link is completed, saved, counted and opened', async () => {
+  await page.locator('.cm-line', { hasText: '铜钥匙' }).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type('[[灯塔');
+  await page.getByRole('option', { name: /北礁灯塔/ }).click();
+  await saved('铜钥匙。[[设定/北礁灯塔|北礁灯塔]]\n');
+  await page.getByRole('button', { name: '双链关联 出链 2 入链 0' }).click();
+  await page.getByRole('button', { name: '定位到本文第 1 行' }).click();
+  await page.locator('.qv-cm-wikilink', { hasText: '北礁灯塔' }).click();
+  await tab('北礁灯塔').and(page.locator('[aria-selected=true]')).waitFor();
+  await tab('第1章 借灯').click();
+});
+
+test('a passage is coloured and planted as a hint, and the ledger leads back to it', async () => {
+  const passage = page.locator('.cm-line', { hasText: '铜钥匙' });
+  await passage.click({ position: { x: 60, y: 12 } });
+  await page.keyboard.press('Home');
+  await page.keyboard.press('Shift+End');
+  await passage.click({ position: { x: 60, y: 12 }, button: 'right' });
+  await page.getByRole('menuitem', { name: '绿色标记' }).click();
+  await saved('<span data-qv-color="green">他摸出');
+  expect(await seriousFaults(page)).toEqual([]);
+  await page.getByRole('menuitem', { name: '标记伏笔' }).click();
+  await page.keyboard.type('红线是母亲的手法');
+  expect(await seriousFaults(page)).toEqual([]);
+  await page.keyboard.press('Enter');
+  await page.locator('.qv-foreshadow-anchor').first().waitFor();
+
+  await page.keyboard.press('Control+End');
+  await expect.poll(() => page.locator('.qv-foreshadow-anchor').count()).toBe(0);
+  await tab('温伯').click();
+  await page.getByRole('button', { name: '伏笔', exact: true }).click();
+  await page.getByRole('tab', { name: '待回收 (1)' }).waitFor();
+  await page.getByText('红线是母亲的手法').click();
+  await tab('第1章 借灯').and(page.locator('[aria-selected=true]')).waitFor();
+  await page.locator('.cm-line .qv-foreshadow-anchor').first().waitFor();
+  await page.getByTitle('标为已回收').click();
+  await page.getByRole('tab', { name: '已回收 (1)' }).click();
+  await page.getByText('回收于：第1章 借灯').waitFor();
+});
+
+function write(file: string, content: string): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, content);
+}
