@@ -34,6 +34,9 @@ async function openMenu(): Promise<void> {
   });
 }
 
+// Browsers tell of it later, happy-dom in the middle of the change.
+document.addEventListener('selectionchange', (event) => event.stopImmediatePropagation());
+
 beforeEach(async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   setDockApi({ panels: [] } as never);
