@@ -74,6 +74,8 @@ class BrowserHost implements DesktopHost {
   async start(): Promise<void> {
     const program = findBrowser();
     if (!program) throw new Error(NO_BROWSER);
+    if (!hasDisplay() && process.env.QUILVANE_HEADLESS !== '1')
+      console.error('没有可用的显示器：程序在运行，但看不到窗口。');
     const script = (name: string) => readFileSync(join(BUILT, 'bridge', `${name}.js`), 'utf8');
     const browser = new Browser(
       {
