@@ -147,7 +147,7 @@ export const EvidenceReaderModal: FC = empty;
 export const KbReaderModal: FC = empty;
 
 /** The book as TXT, EPUB or DOCX. */
-export const ExportBookModal: FC = empty;
+export const ExportBookModal: FC = load(() => import('../books/export-modal').then((file) => file.ExportBookModal));
 
 /** A character, a place … beside the chapter that names it. */
 export const EntityDocModal: FC = load(() => import('./entity-doc-modal').then((file) => file.EntityDocModal));

@@ -1,0 +1,46 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Program } from './harness';
+
+let program: Program;
+let target: string;
+beforeAll(async () => {
+  const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
+  target = join(home, '渡口.txt');
+  program = await Program.start({ home, dialogs: [{ path: target }] });
+});
+afterAll(() => program?.stop());
+
+test('unsaved chapters are saved before the chosen volumes are exported', async () => {
+  const page = await program.mainPage();
+  const book = join(program.documents, '渡口');
+  for (const [volume, text] of Object.entries({ 上卷: '雪落了一夜。', 下卷: '灯亮了。' })) {
+    mkdirSync(join(book, '正文', volume), { recursive: true });
+    writeFileSync(join(book, '正文', volume, '第1章.md'), text);
+  }
+  await page.evaluate(async (path) => {
+    await window.novelApi!.settings.updateApp({ autoSaveEnabled: false });
+    await window.novelApi!.bookshelf.importLocalBook(path);
+  }, book);
+  await page.getByTitle('重新扫描书架目录').click();
+  await page.getByTitle('打开《渡口》').click();
+  await page.locator('.cm-content').click();
+  await page.keyboard.press('ControlOrMeta+Home');
+  await page.keyboard.type('天亮以前，');
+
+  await page.getByTitle('导出整书或分卷').click();
+  const dialog = page.getByRole('dialog', { name: '导出作品' });
+  await dialog.getByText('共 2 章').waitFor();
+  await dialog.getByText('TXT 纯文本').click();
+  await dialog.getByLabel('整书导出').uncheck();
+  await dialog.getByLabel('下卷').uncheck();
+  await dialog.getByText('共 1 章').waitFor();
+  await dialog.getByRole('button', { name: '选择保存位置并导出' }).click();
+  await dialog.getByRole('button', { name: '保存全部并导出' }).click();
+  await dialog.getByText('导出完成：1 卷 / 1 章').waitFor();
+  const text = readFileSync(target, 'utf8');
+  expect(text).toContain('天亮以前，雪落了一夜。');
+  expect(text).not.toContain('灯亮了');
+});
