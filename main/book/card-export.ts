@@ -1,9 +1,9 @@
 import { closeSync, mkdirSync, openSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { DEFAULT_MATERIAL_FOLDERS, MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { cardFileName } from '#shared/card-file-name';
 import { isAbsolutePath } from '#shared/document-file';
 import { type CardExportRequest, type CardExportResult, MAX_CARD_CONTENT_CHARS } from '#shared/records/cards';
-import { cutText } from '#shared/text/cut';
 import { trimmedText } from '#shared/values';
 import { SandboxError } from '../errors';
 import { assertNoSymlinkInChain, assertSafePathInput, isStrictlyInside, realPath } from '../workspace';
@@ -12,7 +12,6 @@ import { cardNotFound, readBookCards, upsertBookCard } from './cards';
 
 const DEFAULT_EXPORT_DIR = '大纲';
 const MAX_DIRECT_EXPORT_MD_CHARS = 500_000;
-const MAX_BASE_NAME_CHARS = 80;
 const MAX_NAME_ATTEMPTS = 1000;
 
 /**
@@ -33,7 +32,7 @@ export function exportBookCardToMarkdown(bookRoot: string, request: CardExportRe
     throw new SandboxError('INVALID_CONTENT', `导出内容超过 ${shown} 字上限，请精简或分批导出`);
   }
   const folder = validateCardExportTargetDir(request.targetDir);
-  const relPath = writeNewDocument(bookRoot, folder, baseNameOf(title), markdownOf(title, content, card?.tags));
+  const relPath = writeNewDocument(bookRoot, folder, cardFileName(title), markdownOf(title, content, card?.tags));
   if (!card || request.bindOrigin === false) return { relPath, title };
   try {
     // The card may have changed or gone since it was read.
@@ -75,16 +74,6 @@ function findCard(bookRoot: string, id: string) {
   const card = readBookCards(bookRoot).cards.find((each) => each.id === id);
   if (!card) throw cardNotFound(id);
   return card;
-}
-
-function baseNameOf(title: string): string {
-  const name = title
-    // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows refuses these in names too.
-    .replace(/[<>:"/\\|?*\x00-\x1f]/g, '-')
-    .replace(/\s+/g, ' ')
-    .replace(/^\.+|[. ]+$/g, '')
-    .trim();
-  return cutText(name, MAX_BASE_NAME_CHARS) || '未命名卡片';
 }
 
 function markdownOf(title: string, content: string, tags: readonly string[] = []): string {

@@ -1,24 +1,40 @@
 import './right-dock.css';
-import type { FC } from 'react';
+import type { FC, ReactNode } from 'react';
+import { ArrowsOutSimple } from '#icon/ArrowsOutSimple';
+import { BookmarkSimple } from '#icon/BookmarkSimple';
+import { Books } from '#icon/Books';
 import { CaretDoubleRight } from '#icon/CaretDoubleRight';
 import { CaretRight } from '#icon/CaretRight';
+import { ChatTeardropText } from '#icon/ChatTeardropText';
 import { FlagPennant } from '#icon/FlagPennant';
+import { GearSix } from '#icon/GearSix';
+import { Notebook } from '#icon/Notebook';
+import { X } from '#icon/X';
+import { AGENTS_FILENAME, CREATION_LOG_FILENAME } from '#shared/book-folder';
+import { documentTitle, stripDocExtension } from '#shared/document-file';
+import { CardBoxPanel } from '../board/card-box-panel';
 import { ForeshadowSidebarPanel } from '../board/foreshadow-panel';
-import { type RightRailTab, useWorkspaceStore } from '../state/workspace-store';
+import { useSettingsStore } from '../state/settings-store';
+import { openWorkspaceTab } from '../state/tab-bridge';
+import { toWorkspaceRelPath } from '../state/workspace-path';
+import { activeBook, type RightRailTab, useWorkspaceStore } from '../state/workspace-store';
 import { useSidebarResize } from '../workbench/sidebar-resize';
+import { SplitComparePane } from './compare-pane';
+import { SideDocument } from './side-document';
 
 interface RightDockShellProps {
-  overlay: boolean;
-  collapsed: boolean;
-  effectiveWidth: number;
+  /** Over the centre instead of beside it. */
+  overlay?: boolean;
+  /** Without width and out of reach; what it shows goes on. */
+  collapsed?: boolean;
+  /** As there is room for it; the writer may have chosen more. */
+  effectiveWidth?: number;
 }
 
-/** A panel with its head, by its tab in the rail; a tab without one shows no dock. */
-const PANELS: Partial<Record<RightRailTab, FC>> = { foreshadow: ForeshadowPane };
-
-/** The column beside the text, for one panel at a time. Collapsed, the panel goes on running. */
-export function RightDockShell({ overlay, collapsed, effectiveWidth: width }: RightDockShellProps) {
-  const Panel = useWorkspaceStore((state) => PANELS[state.rightRailTab]);
+/** What stands beside the text: one panel at a time, chosen on the rail. */
+export function RightDockShell({ overlay = false, collapsed = false, effectiveWidth }: RightDockShellProps) {
+  const chosenWidth = useWorkspaceStore((state) => state.rightSidebarWidth);
+  const width = effectiveWidth ?? chosenWidth;
   const { setRightSidebarWidth } = useWorkspaceStore.getState();
   const { isResizing, handlePointerDown, handleKeyDown } = useSidebarResize({
     side: 'right',
@@ -26,15 +42,15 @@ export function RightDockShell({ overlay, collapsed, effectiveWidth: width }: Ri
     setWidth: setRightSidebarWidth,
     onAutoCollapse: close,
   });
-  if (!Panel) return null;
+
   return (
     <aside
-      className={`dock ${overlay ? 'is-floating' : ''} ${isResizing ? 'is-resizing' : ''}`}
+      className={`sidebar dock ${overlay ? 'is-floating' : ''} ${isResizing ? 'is-resizing' : ''}`}
       aria-label="右侧多功能工作区"
       inert={collapsed}
       style={{ width: collapsed ? 0 : width }}
     >
-      <div className="dock-body" style={{ width }}>
+      <div className="sidebar-body" style={{ width }}>
         <Panel />
       </div>
       {/* biome-ignore lint/a11y/useSemanticElements: a rule that can be moved. */}
@@ -57,17 +73,123 @@ export function RightDockShell({ overlay, collapsed, effectiveWidth: width }: Ri
 
 const close = () => useWorkspaceStore.getState().setRightSidebarOpen(false);
 
-function ForeshadowPane() {
+function Panel() {
+  const tab = useWorkspaceStore((state) => state.rightRailTab);
+  const dockedDoc = useWorkspaceStore((state) => state.dockedDocRelPath);
+  if (tab === 'docked-doc' && dockedDoc) return <DockedDocument relPath={dockedDoc} />;
+  const Shown = PANELS[tab === 'docked-doc' ? 'assistant' : tab];
+  return <Shown />;
+}
+
+/* Their places are kept for them. */
+const AssistantWorkspace: FC = () => null;
+const SidebarKnowledgePanel: FC = () => null;
+
+const PANELS: Record<Exclude<RightRailTab, 'docked-doc'>, FC> = {
+  assistant: () => (
+    <>
+      <AssistantHeader />
+      <AssistantWorkspace />
+    </>
+  ),
+  cards: CardBoxPanel,
+  compare: SplitComparePane,
+  kb: () => (
+    <TitledPanel icon={<Books className="icon" />} title="参考书架">
+      <SidebarKnowledgePanel />
+    </TitledPanel>
+  ),
+  foreshadow: () => (
+    <TitledPanel icon={<FlagPennant className="icon" />} title="伏笔台账">
+      <ForeshadowSidebarPanel />
+    </TitledPanel>
+  ),
+};
+
+function TitledPanel({ icon, title, children }: { icon: ReactNode; title: string; children: ReactNode }) {
   return (
     <>
       <header className="dock-head">
-        <FlagPennant className="icon" />
-        <h2>伏笔台账</h2>
+        {icon}
+        <h2>{title}</h2>
         <button type="button" className="tool" title="收起右侧栏" aria-label="收起右侧栏" onClick={close}>
           <CaretDoubleRight className="icon" />
         </button>
       </header>
-      <ForeshadowSidebarPanel />
+      {children}
+    </>
+  );
+}
+
+function AssistantHeader() {
+  const mode = useWorkspaceStore((state) => state.snapshot?.mode);
+  const book = useWorkspaceStore(activeBook);
+  const open = (fileName: string) => void openWorkspaceTab(toWorkspaceRelPath(book, mode, fileName));
+  return (
+    <>
+      <header className="dock-head">
+        <ChatTeardropText className="icon is-accent" />
+        <h2 className="cut">创作助手</h2>
+        {book && (
+          <span className="tag cut" title={book.title}>
+            《{book.title}》
+          </span>
+        )}
+        <button
+          type="button"
+          className="tool"
+          title="打开模型与助手设置中心"
+          aria-label="打开模型与助手设置中心"
+          onClick={() => useSettingsStore.getState().openModal('providers')}
+        >
+          <GearSix className="icon" />
+        </button>
+      </header>
+      {book && (
+        <div className="dock-links">
+          <button type="button" className="tool" onClick={() => open(AGENTS_FILENAME)}>
+            <BookmarkSimple className="icon" />
+            本书记忆
+          </button>
+          <button type="button" className="tool" onClick={() => open(CREATION_LOG_FILENAME)}>
+            <Notebook className="icon" />
+            创作日志
+          </button>
+        </div>
+      )}
+    </>
+  );
+}
+
+/** A note that the writer took out of its dialog to keep it in view. */
+function DockedDocument({ relPath }: { relPath: string }) {
+  const { closeDockedDoc, openEntityDocModal } = useWorkspaceStore.getState();
+  const popOut = () => {
+    closeDockedDoc();
+    void openEntityDocModal(relPath);
+  };
+  return (
+    <>
+      <header className="dock-head">
+        <Notebook className="icon" />
+        <h2 className="cut" title={stripDocExtension(relPath)}>
+          {documentTitle(relPath)}
+        </h2>
+        <button type="button" className="tool is-wide" title="恢复居中大弹窗查看与编辑" onClick={popOut}>
+          <ArrowsOutSimple className="icon" />
+          弹出窗口
+        </button>
+        <button
+          type="button"
+          className="tool"
+          title="关闭侧栏停靠资料"
+          aria-label="关闭侧栏停靠资料"
+          onClick={closeDockedDoc}
+        >
+          <X className="icon" />
+        </button>
+      </header>
+      <SideDocument relPath={relPath} />
     </>
   );
 }

@@ -9,8 +9,8 @@ import { Image } from '#icon/Image';
 import { MinusCircle } from '#icon/MinusCircle';
 import { Trash } from '#icon/Trash';
 import type { BookshelfEntry } from '#shared/records/bookshelf';
+import { placeByButton } from '../controls/menu-geometry';
 import { type MenuEntry, PopupMenu } from '../controls/popup-menu';
-import { cardMenuPosition } from './card-menu-position';
 import { useCoverChanges } from './cover-changes';
 import { CoverPicker } from './cover-picker';
 import { resolveDefaultCoverPreset } from './cover-presets';
@@ -25,6 +25,8 @@ interface BookCoverCardProps {
   onManageKnowledge: (entry: BookshelfEntry) => void;
   onDelete: (entry: BookshelfEntry) => void;
 }
+
+const placeMenu = placeByButton({ width: 204, height: 264 });
 
 /** A book on the shelf, with everything that can be done to it as a whole. */
 export const BookCoverCard = memo(function BookCoverCard(props: BookCoverCardProps) {
@@ -92,7 +94,7 @@ export const BookCoverCard = memo(function BookCoverCard(props: BookCoverCardPro
         <PopupMenu
           label={`《${title}》操作菜单`}
           opener={menuButton.current!}
-          place={cardMenuPosition}
+          place={placeMenu}
           entries={menu.filter((item) => item !== false)}
           onClose={() => setMenuOpen(false)}
         />

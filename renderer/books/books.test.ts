@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { cardMenuPosition } from './card-menu-position';
 import { resolveDefaultCoverPreset } from './cover-presets';
 import { connectorKindShortLabel, formatNetWordCount, getPathBaseName } from './labels';
 
@@ -35,15 +34,4 @@ test.each([
 test('a local source is called by what it holds', () => {
   expect(connectorKindShortLabel({ kind: 'local-data', rootType: 'sqlite-file' })).toBe('SQLite');
   expect(connectorKindShortLabel({ kind: 'local-data' })).toBe('本地目录');
-});
-
-const viewport = { width: 1000, height: 700 };
-test.each([
-  ['below its button', { top: 300, bottom: 320, right: 500 }, { left: 296, top: 324 }],
-  ['above it near the bottom', { top: 500, bottom: 520, right: 500 }, { left: 296, bottom: 204 }],
-  ['below it where there is no room above either', { top: 200, bottom: 690, right: 500 }, { left: 296, top: 694 }],
-  ['inside the window at its right edge', { top: 0, bottom: 20, right: 1004 }, { left: 788, top: 24 }],
-  ['inside the window at its left edge', { top: 0, bottom: 20, right: 60 }, { left: 8, top: 24 }],
-])("a card's menu opens %s", (_, button, position) => {
-  expect(cardMenuPosition(button, viewport)).toEqual({ width: 204, ...position });
 });

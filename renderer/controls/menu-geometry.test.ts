@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { computeMenuGeometry } from './menu-geometry';
+import { computeMenuGeometry, placeByButton } from './menu-geometry';
 
 const viewport = { width: 1000, height: 600 };
 
@@ -25,4 +25,17 @@ test.each([
   ['moves left at the right edge', { top: 100, bottom: 134, left: 950, width: 60 }, 1, { left: 860, minWidth: 132 }],
 ])('%s', (_, trigger, options, expected) => {
   expect(computeMenuGeometry(trigger, options, viewport)).toMatchObject(expected);
+});
+
+test.each([
+  ['below its button', { top: 300, bottom: 320, right: 500 }, { left: 296, top: 324 }],
+  ['above it near the bottom', { top: 500, bottom: 520, right: 500 }, { left: 296, bottom: 204 }],
+  ['below it where there is no room above either', { top: 200, bottom: 690, right: 500 }, { left: 296, top: 694 }],
+  ['inside the window at its right edge', { top: 0, bottom: 20, right: 1004 }, { left: 788, top: 24 }],
+  ['inside the window at its left edge', { top: 0, bottom: 20, right: 60 }, { left: 8, top: 24 }],
+])('the menu of a button opens %s', (_, button, position) => {
+  expect(placeByButton({ width: 204, height: 264 })(button, { width: 1000, height: 700 })).toEqual({
+    width: 204,
+    ...position,
+  });
 });

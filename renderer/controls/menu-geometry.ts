@@ -31,3 +31,16 @@ export function computeMenuGeometry(
     maxWidth: Math.min(360, viewport.width - 2 * MARGIN),
   };
 }
+
+/** For the menu of a small button: it opens below it, or above when only there is room for it. */
+export const placeByButton =
+  ({ width, height }: { width: number; height: number }) =>
+  (button: Pick<DOMRect, 'top' | 'bottom' | 'right'>, viewport: { width: number; height: number }) => {
+    const left = Math.max(MARGIN, Math.min(button.right, viewport.width - MARGIN) - width);
+    const opensAbove = viewport.height - button.bottom - MARGIN < height && button.top > height;
+    return {
+      width,
+      left,
+      ...(opensAbove ? { bottom: viewport.height - button.top + GAP } : { top: button.bottom + GAP }),
+    };
+  };

@@ -11,7 +11,14 @@ import { createUnsavedWorkActions } from './workspace/unsaved';
 
 export { getWorkspaceEpoch } from './workspace/belonging';
 export { onDocumentSaved } from './workspace/buffers';
-export { activeBook, findFirstChapterRelPath, flattenWorkspaceFiles, resolveBookIdForRelPath } from './workspace/tree';
+export {
+  activeBook,
+  bookDocuments,
+  bookTree,
+  findFirstChapterRelPath,
+  flattenWorkspaceFiles,
+  resolveBookIdForRelPath,
+} from './workspace/tree';
 export type * from './workspace/types';
 export { buildUnsavedFilesList, unsavedPrompt } from './workspace/unsaved';
 

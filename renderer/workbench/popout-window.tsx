@@ -74,10 +74,10 @@ function DraftBanner({ popout }: { popout: PopoutDocument }) {
       <div className="banner is-warning" role="alert">
         <ClockCounterClockwise className="icon" />
         <span>检测到上次未保存草稿（{formatCount(draft.content.length)} 字符），是否恢复？</span>
-        <button type="button" className="button is-small" onClick={restoreDraft}>
+        <button type="button" className="button" onClick={restoreDraft}>
           恢复草稿
         </button>
-        <button type="button" className="button is-small is-quiet" onClick={discardDraft}>
+        <button type="button" className="button is-quiet" onClick={discardDraft}>
           丢弃
         </button>
       </div>

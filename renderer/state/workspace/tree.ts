@@ -1,5 +1,6 @@
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import type { WorkspaceSnapshot, WorkspaceTreeFile, WorkspaceTreeNode } from '#shared/records/workspace';
+import { isSameOrBelow } from '#shared/renames';
 import type { WorkspaceFields } from './types';
 
 /** The book that a document belongs to; null for one at the top of a vault. */
@@ -21,13 +22,22 @@ export const pickInitialBookId = (snapshot: WorkspaceSnapshot | null, current: s
 export const flattenWorkspaceFiles = (nodes: readonly WorkspaceTreeNode[]): WorkspaceTreeFile[] =>
   nodes.flatMap((node) => (node.kind === 'file' ? [node] : flattenWorkspaceFiles(node.children)));
 
+/** What the workspace holds of a book: all of it, unless it is one of a vault. */
+export function bookTree({ mode, tree }: WorkspaceSnapshot, bookId: string): readonly WorkspaceTreeNode[] {
+  if (mode === 'single-book') return tree;
+  const folder = tree.find((node) => node.id === bookId);
+  return folder?.kind === 'folder' ? folder.children : [];
+}
+
+/** The Markdown documents of a book, in the order of the tree. */
+export const bookDocuments = (snapshot: WorkspaceSnapshot, bookId: string): WorkspaceTreeFile[] =>
+  flattenWorkspaceFiles(bookTree(snapshot, bookId)).filter(({ extension }) => extension === '.md');
+
 /** What to show first of a book: a chapter, else any of its notes. */
 export function findFirstChapterRelPath(snapshot: WorkspaceSnapshot | null, bookId: string): string | null {
   if (!snapshot) return null;
-  const prefix = snapshot.mode === 'single-book' || bookId === '.' ? '' : `${bookId}/`;
-  const notes = flattenWorkspaceFiles(snapshot.tree).filter(
-    (file) => file.extension.toLowerCase() === '.md' && file.relPath.startsWith(prefix),
-  );
-  const chapter = notes.find((file) => file.relPath.startsWith(`${prefix}${MANUSCRIPT_DIR_NAME}/`));
+  const notes = bookDocuments(snapshot, bookId);
+  const manuscript = snapshot.mode === 'single-book' ? MANUSCRIPT_DIR_NAME : `${bookId}/${MANUSCRIPT_DIR_NAME}`;
+  const chapter = notes.find(({ relPath }) => isSameOrBelow(relPath, manuscript));
   return (chapter ?? notes[0])?.relPath ?? null;
 }

@@ -1,0 +1,167 @@
+import './compare-pane.css';
+import { useMemo, useState } from 'react';
+import { ArrowSquareOut } from '#icon/ArrowSquareOut';
+import { Columns } from '#icon/Columns';
+import { FileText } from '#icon/FileText';
+import { MagnifyingGlass } from '#icon/MagnifyingGlass';
+import { X } from '#icon/X';
+import { stripDocExtension } from '#shared/document-file';
+import type { WorkspaceTreeFile } from '#shared/records/workspace';
+import { FlatSelect } from '../controls/flat-select';
+import { openWorkspaceTab } from '../state/tab-bridge';
+import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+import { getBookMarkdownNodes, groupCompareFiles } from './compare-documents';
+import { SideDocument } from './side-document';
+
+const MOST_FOUND = 24;
+
+/** A second document of the book beside the one in the centre, to read and to write in. */
+export function SplitComparePane() {
+  const snapshot = useWorkspaceStore((state) => state.snapshot);
+  const book = useWorkspaceStore(activeBook);
+  const activeRelPath = useWorkspaceStore((state) => state.activeRelPath);
+  const compareRelPath = useWorkspaceStore((state) => state.compareRelPath);
+  const [searchOpen, setSearchOpen] = useState(false);
+  const [filterQuery, setFilterQuery] = useState('');
+  const { setCompareRelPath } = useWorkspaceStore.getState();
+
+  const candidates = useMemo(
+    () => getBookMarkdownNodes(snapshot, book).filter(({ relPath }) => relPath !== activeRelPath),
+    [snapshot, book, activeRelPath],
+  );
+  const groups = useMemo(
+    () => (snapshot && book ? groupCompareFiles(candidates, book, snapshot.mode) : []),
+    [candidates, snapshot, book],
+  );
+  // The other is kept: it comes back when it is neither in the centre nor of another book.
+  const shown = candidates.some(({ relPath }) => relPath === compareRelPath) ? compareRelPath : null;
+
+  if (!snapshot || !book) {
+    return <p className="state">打开一部作品后，可在此快速选择章节、大纲或设定进行双栏对照编辑。</p>;
+  }
+  return (
+    <section className="compare" aria-label="双栏对照">
+      <header className="dock-head">
+        <Columns className="icon" />
+        <h2>双栏对照</h2>
+        <button
+          type="button"
+          className="tool"
+          title="按名称搜索章节或设定"
+          aria-label="按名称搜索章节或设定"
+          aria-pressed={searchOpen}
+          onClick={() => setSearchOpen(!searchOpen)}
+        >
+          <MagnifyingGlass className="icon" />
+        </button>
+        {shown && (
+          <>
+            <button
+              type="button"
+              className="tool"
+              title="在中央主编辑区打开此文档"
+              aria-label="在中央主编辑区打开此文档"
+              onClick={() => void openWorkspaceTab(shown)}
+            >
+              <ArrowSquareOut className="icon" />
+            </button>
+            <button
+              type="button"
+              className="tool"
+              title="关闭当前对照文档"
+              aria-label="关闭当前对照文档"
+              onClick={() => void setCompareRelPath(null)}
+            >
+              <X className="icon" />
+            </button>
+          </>
+        )}
+      </header>
+      <FlatSelect
+        compact
+        value={shown ?? ''}
+        groups={groups}
+        placeholder="选择对照章节、大纲或设定…"
+        ariaLabel="选择右侧对照文档"
+        disabled={candidates.length === 0}
+        onChange={(relPath) => void setCompareRelPath(relPath)}
+      />
+      {searchOpen && (
+        <DocumentSearch
+          documents={candidates}
+          shown={shown}
+          query={filterQuery}
+          onType={setFilterQuery}
+          onPick={(relPath) => {
+            setSearchOpen(false);
+            void setCompareRelPath(relPath);
+          }}
+        />
+      )}
+      {shown ? (
+        <SideDocument relPath={shown} />
+      ) : (
+        <div className="state">
+          <Columns className="icon" />
+          <b>选择右侧对照文档</b>
+          可在上方下拉框中挑选任意章节、大纲、人物卡或设定，与左侧主稿纸同步实时编辑。
+        </div>
+      )}
+    </section>
+  );
+}
+
+interface DocumentSearchProps {
+  documents: readonly WorkspaceTreeFile[];
+  shown: string | null;
+  query: string;
+  onType: (query: string) => void;
+  onPick: (relPath: string) => void;
+}
+
+function DocumentSearch({ documents, shown, query, onType, onPick }: DocumentSearchProps) {
+  const words = query.trim().toLowerCase();
+  const found = documents.filter(({ relPath }) => relPath.toLowerCase().includes(words)).slice(0, MOST_FOUND);
+  return (
+    <div>
+      <label className="search">
+        <MagnifyingGlass className="icon" />
+        <input
+          // biome-ignore lint/a11y/noAutofocus: the writer has just asked for it.
+          autoFocus
+          value={query}
+          placeholder="输入章节名、大纲或人物名筛选…"
+          aria-label="按名称筛选"
+          onChange={(event) => onType(event.target.value)}
+        />
+        {query && (
+          <button
+            type="button"
+            className="tab-close is-shown"
+            title="清空筛选"
+            aria-label="清空筛选"
+            onClick={() => onType('')}
+          >
+            <X className="icon" weight="bold" />
+          </button>
+        )}
+      </label>
+      <div className="compare-found">
+        {found.length === 0 && <p className="state">未找到匹配文档</p>}
+        {found.map(({ relPath, name }) => (
+          <button
+            key={relPath}
+            type="button"
+            className="menu-item"
+            title={relPath}
+            aria-current={relPath === shown}
+            onClick={() => onPick(relPath)}
+          >
+            <FileText className="icon" />
+            <span className="cut">{stripDocExtension(name)}</span>
+          </button>
+        ))}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,185 @@
+import './card-dialogs.css';
+import './card-box-panel.css';
+import { useEffect, useMemo, useState } from 'react';
+import { Cards } from '#icon/Cards';
+import { MagnifyingGlass } from '#icon/MagnifyingGlass';
+import { Plus } from '#icon/Plus';
+import { WarningCircle } from '#icon/WarningCircle';
+import { X } from '#icon/X';
+import type { BookCard } from '#shared/records/cards';
+import { FlatSelect } from '../controls/flat-select';
+import { useCardStore } from '../state/card-store';
+import { MAX_FLOATING_CARDS } from '../state/floating-cards';
+import { samePathHere } from '../state/workspace-path';
+import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+import { CardBoxComposer, useNewCard } from './card-box-composer';
+import { CardDetailEditorModal } from './card-detail-editor';
+import { COLOR_FILTER_OPTIONS, filterCards, ORIGIN_FILTER_OPTIONS } from './card-filter';
+import { CardItemView } from './card-item-view';
+import { type CardExportTarget, ExportCardToDocModal } from './export-card-to-doc';
+
+/** The cards of the current book: to find, write, pin and drag onto the board. */
+export function CardBoxPanel() {
+  const book = useWorkspaceStore(activeBook);
+  const heldRoot = useCardStore((state) => state.bookRoot);
+  useEffect(() => {
+    if (!book || samePathHere(heldRoot, book.bookRoot)) return;
+    void useCardStore.getState().loadCards(book.id, book.bookRoot);
+  }, [book, heldRoot]);
+
+  return (
+    <section className="card-box" aria-label="随书卡片盒">
+      {book ? (
+        <CardBox />
+      ) : (
+        <div className="state">
+          <Cards className="icon" />
+          <b>未打开作品</b>
+          打开任意作品后即可管理随书卡片盒与悬浮便签。
+        </div>
+      )}
+    </section>
+  );
+}
+
+function CardBox() {
+  const cards = useCardStore((state) => state.cards);
+  const floatingCardIds = useCardStore((state) => state.floatingCardIds);
+  const loading = useCardStore((state) => state.loading);
+  const error = useCardStore((state) => state.error);
+  const isComposing = useNewCard((state) => state.open);
+  const [query, setQuery] = useState('');
+  const [color, setColor] = useState('all');
+  const [origin, setOrigin] = useState('all');
+  const [detailId, setDetailId] = useState<string | null>(null);
+  const [exported, setExported] = useState<CardExportTarget | null>(null);
+  const shown = useMemo(
+    () => filterCards(cards, { query, color, origin }, floatingCardIds),
+    [cards, query, color, origin, floatingCardIds],
+  );
+  const detailCard = cards.find(({ id }) => id === detailId);
+  const [{ openDetail, exportCard }] = useState(() => ({
+    openDetail: ({ id }: BookCard) => setDetailId(id),
+    exportCard: ({ id, title, content }: BookCard) => setExported({ cardId: id, title, content }),
+  }));
+
+  return (
+    <>
+      <header className="dock-head">
+        <Cards className="icon" />
+        <h2>
+          卡片盒 <span className="badge">{cards.length}</span>
+        </h2>
+        {floatingCardIds.length > 0 && (
+          <span className="tag" title="编辑区已置顶悬浮便签数量">
+            悬浮 {floatingCardIds.length}/{MAX_FLOATING_CARDS}
+          </span>
+        )}
+        <button
+          type="button"
+          className="button is-primary"
+          aria-expanded={isComposing}
+          onClick={() => useNewCard.setState({ open: !isComposing })}
+        >
+          <Plus className="icon" weight="bold" />
+          新建卡片
+        </button>
+      </header>
+      <div className="card-box-filters">
+        <label className="search">
+          <MagnifyingGlass className="icon" />
+          <input
+            value={query}
+            placeholder="搜索标题、内容或 #标签…"
+            aria-label="搜索卡片"
+            onChange={(event) => setQuery(event.target.value)}
+          />
+          {query && (
+            <button
+              type="button"
+              className="tab-close is-shown"
+              title="清空搜索"
+              aria-label="清空搜索"
+              onClick={() => setQuery('')}
+            >
+              <X className="icon" weight="bold" />
+            </button>
+          )}
+        </label>
+        <FlatSelect
+          compact
+          value={color}
+          options={COLOR_FILTER_OPTIONS}
+          ariaLabel="按颜色筛选卡片"
+          onChange={setColor}
+        />
+        <FlatSelect
+          compact
+          value={origin}
+          options={ORIGIN_FILTER_OPTIONS}
+          ariaLabel="按来源筛选卡片"
+          onChange={setOrigin}
+        />
+      </div>
+      {isComposing && <CardBoxComposer />}
+      {error && (
+        <p className="banner is-error" role="alert">
+          <WarningCircle className="icon" />
+          <span>{error}</span>
+        </p>
+      )}
+      <div className="card-list">
+        {shown.length === 0 && <EmptyList loading={loading} hasCards={cards.length > 0} />}
+        {shown.map((card) => (
+          <CardItemView
+            key={card.id}
+            card={card}
+            isFloating={floatingCardIds.includes(card.id)}
+            canPinMore={floatingCardIds.length < MAX_FLOATING_CARDS}
+            onOpenDetailModal={openDetail}
+            onRequestExportToMd={exportCard}
+          />
+        ))}
+      </div>
+      {detailCard && (
+        <CardDetailEditorModal
+          key={detailCard.id}
+          card={detailCard}
+          onClose={() => setDetailId(null)}
+          onRequestExportToMd={(target) => {
+            setDetailId(null);
+            setExported(target);
+          }}
+        />
+      )}
+      {exported && <ExportCardToDocModal target={exported} onClose={() => setExported(null)} />}
+    </>
+  );
+}
+
+function EmptyList({ loading, hasCards }: { loading: boolean; hasCards: boolean }) {
+  if (loading && !hasCards) {
+    return (
+      <div className="state" role="status">
+        <i className="spinner" />
+        正在加载卡片盒…
+      </div>
+    );
+  }
+  return (
+    <div className="state">
+      <Cards className="icon" />
+      {hasCards ? (
+        <>
+          <b>没有匹配的卡片</b>
+          请尝试调整搜索词或筛选条件。
+        </>
+      ) : (
+        <>
+          <b>还没有灵感卡片</b>
+          点击「新建卡片」，或在正文选中文本右键「创建为卡片」，也可将卡片直接拖入故事线白板。
+        </>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,228 @@
+import './card-dialogs.css';
+import { type CSSProperties, type KeyboardEvent, useState } from 'react';
+import { ArrowSquareOut } from '#icon/ArrowSquareOut';
+import { ArrowUpRight } from '#icon/ArrowUpRight';
+import { Cardholder } from '#icon/Cardholder';
+import { FileText } from '#icon/FileText';
+import { PushPin } from '#icon/PushPin';
+import { Warning } from '#icon/Warning';
+import { WarningCircle } from '#icon/WarningCircle';
+import type { BookCard, CardInput } from '#shared/records/cards';
+import { ColorDots } from '../controls/color-dots';
+import { ModalShell } from '../controls/modal-shell';
+import { PathToken } from '../controls/path-token';
+import { useCardStore } from '../state/card-store';
+import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+import { useOneChoice } from '../workbench/one-choice';
+import { UnsavedChangesDialog } from '../workbench/unsaved-changes-dialog';
+import { CARD_PALETTE_NAMES } from './card-colors';
+import { jumpToCardOrigin } from './card-origin';
+import { parseTagsInput } from './card-tags';
+import type { CardExportTarget } from './export-card-to-doc';
+import { collectBookMdChoices, isBrokenBoardLink, linkedRelPath, openBoardLinkedFile } from './linked-documents';
+import { togglePinnedCard } from './pin-card';
+
+interface CardDetailEditorModalProps {
+  /** Changes made to it elsewhere leave alone what is in the fields; give the editor the card's id as its key. */
+  card: BookCard;
+  /** Text that was being written elsewhere, in place of the card's own. */
+  initialDraft?: { title: string; content: string };
+  isPopout?: boolean;
+  onClose: () => void;
+  /** The writer wants a document made of the card; its edits are saved by then. */
+  onRequestExportToMd: (target: CardExportTarget) => void;
+}
+
+/** A card in a large form. It stays open, with what was written, when that cannot be saved. */
+export function CardDetailEditorModal({ card, isPopout = false, ...props }: CardDetailEditorModalProps) {
+  const snapshot = useWorkspaceStore((state) => state.snapshot);
+  const book = useWorkspaceStore(activeBook);
+  const isPinned = useCardStore((state) => state.floatingCardIds.includes(card.id));
+  const [title, setTitle] = useState(props.initialDraft?.title ?? card.title);
+  const [content, setContent] = useState(props.initialDraft?.content ?? card.content);
+  const [color, setColor] = useState(card.color);
+  const [tags, setTags] = useState(card.tags.join(' '));
+  const [error, setError] = useState<string | null>(null);
+  const [isLeaving, setIsLeaving] = useState(false);
+  const { busy, choose } = useOneChoice<'save' | 'export'>();
+  const saving = busy !== null;
+
+  const input = {
+    id: card.id,
+    title: title.trim() || card.title.trim() || '未命名卡片',
+    content,
+    color,
+    tags: parseTagsInput(tags),
+  } satisfies CardInput;
+  const isEdited =
+    input.title !== card.title ||
+    content !== card.content ||
+    color !== card.color ||
+    input.tags.join() !== card.tags.join();
+
+  async function save(): Promise<boolean> {
+    setError(null);
+    const saved = await useCardStore.getState().upsertCard({ ...input, mustExist: true });
+    if (!saved) setError(useCardStore.getState().error ?? '未能保存卡片');
+    return saved !== null;
+  }
+  const saveAndClose = async () => {
+    if (await save()) props.onClose();
+  };
+  const saveAndExport = async () => {
+    if (isEdited && !(await save())) return;
+    props.onRequestExportToMd({ cardId: card.id, title: input.title, content });
+  };
+  const saveByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    void choose('save', saveAndClose);
+  };
+
+  const relPath = linkedRelPath(card.origin);
+  const isBroken = isBrokenBoardLink(relPath, collectBookMdChoices(snapshot, book));
+  const openLinked = () => {
+    if (snapshot && book && relPath) void openBoardLinkedFile(book, snapshot.mode, relPath, isPopout);
+    props.onClose();
+  };
+
+  return (
+    <>
+      <ModalShell
+        open
+        // A press beside the dialog must not cost the writer what stands in it.
+        onClose={() => (isEdited ? setIsLeaving(true) : props.onClose())}
+        icon={<Cardholder className="icon" />}
+        title="卡片详情精修"
+        subtitle={book ? `《${book.title}》 · 卡片盒与故事线同步` : undefined}
+        footer={
+          <>
+            <div className="card-tools">
+              <button type="button" className="tool" disabled={saving} onClick={() => choose('export', saveAndExport)}>
+                <FileText className="icon" />
+                导出为文档 (.md)
+              </button>
+              {!isPopout && (
+                <button
+                  type="button"
+                  className="tool"
+                  aria-pressed={isPinned}
+                  disabled={saving}
+                  onClick={() => togglePinnedCard(card.id)}
+                >
+                  <PushPin className="icon" weight={isPinned ? 'fill' : 'regular'} />
+                  {isPinned ? '已钉到编辑区' : '钉到编辑区'}
+                </button>
+              )}
+              {relPath && !isBroken && (
+                <button type="button" className="tool" disabled={saving} onClick={openLinked}>
+                  <ArrowSquareOut className="icon" />
+                  打开关联文档
+                </button>
+              )}
+            </div>
+            <button type="button" className="button" disabled={saving} onClick={props.onClose}>
+              取消
+            </button>
+            <button
+              type="button"
+              className="button is-primary"
+              disabled={saving}
+              aria-busy={busy === 'save'}
+              onClick={() => choose('save', saveAndClose)}
+            >
+              {busy === 'save' && <i className="spinner" />}
+              {busy === 'save' ? '保存中…' : '保存'}
+            </button>
+          </>
+        }
+      >
+        <div className="card-sheet" style={{ '--note': `var(--note-${color})` } as CSSProperties}>
+          <input
+            className="card-sheet-title"
+            data-autofocus
+            value={title}
+            placeholder="输入卡片标题…"
+            aria-label="卡片标题"
+            disabled={saving}
+            onChange={(event) => setTitle(event.target.value)}
+            onKeyDown={saveByKey}
+          />
+          <textarea
+            value={content}
+            placeholder="记录剧情梗概、分场细纲、人物动机或设定摘录…（Ctrl/Cmd + Enter 保存）"
+            aria-label="卡片正文"
+            disabled={saving}
+            onChange={(event) => setContent(event.target.value)}
+            onKeyDown={saveByKey}
+          />
+          <footer>
+            <input
+              value={tags}
+              placeholder="标签（空格或逗号分隔，可选）"
+              aria-label="卡片标签"
+              disabled={saving}
+              onChange={(event) => setTags(event.target.value)}
+            />
+            <ColorDots label="切换卡片颜色" value={color} onPick={setColor} nameOf={(id) => CARD_PALETTE_NAMES[id]} />
+          </footer>
+        </div>
+        <Origin card={card} isBroken={isBroken} onClose={props.onClose} />
+        {error && (
+          <p className="banner is-error" role="alert">
+            <WarningCircle className="icon" />
+            <span>{error}</span>
+          </p>
+        )}
+      </ModalShell>
+      <UnsavedChangesDialog
+        open={isLeaving}
+        title="关闭卡片前保存未保存修改"
+        message={`「${input.title}」尚有未保存的修改。`}
+        saveLabel="保存并关闭"
+        discardLabel="放弃修改并关闭"
+        files={[]}
+        error={error}
+        onSaveAll={saveAndClose}
+        onDiscardAll={props.onClose}
+        onCancel={() => setIsLeaving(false)}
+      />
+    </>
+  );
+}
+
+/** Where the card came from. */
+function Origin({ card: { origin }, isBroken, onClose }: { card: BookCard; isBroken: boolean; onClose: () => void }) {
+  if (origin.kind === 'manual') {
+    return <p className="card-source">自由便签卡 · 可随时「导出为文档 (.md)」并自动关联到目录树</p>;
+  }
+  if (origin.kind === 'storyline-export') {
+    return (
+      <button
+        type="button"
+        className="card-source tool"
+        title={`跳转到画布「${origin.pageName}」并定位源节点`}
+        onClick={() => {
+          jumpToCardOrigin(origin);
+          onClose();
+        }}
+      >
+        源自 {origin.nodeIds.length} 个节点 · {origin.pageName}
+        <ArrowUpRight className="icon" />
+      </button>
+    );
+  }
+  return (
+    <p className="card-source">
+      {isBroken ? <Warning className="icon is-danger" /> : <FileText className="icon" />}
+      <span>
+        {origin.kind === 'doc-excerpt' ? '摘录来源：' : '关联文档：'}
+        <PathToken>{origin.relPath}</PathToken>
+      </span>
+      {isBroken && <span className="tag is-danger">文档已移动或缺失</span>}
+      {origin.kind === 'doc-excerpt' && origin.createdAtLine && (
+        <span className="tag">第 {origin.createdAtLine} 行</span>
+      )}
+    </p>
+  );
+}

@@ -1,0 +1,44 @@
+import type { BookCard, BookCardColor, CardOrigin } from '#shared/records/cards';
+
+export const COLOR_FILTER_OPTIONS: readonly { value: 'all' | BookCardColor; label: string }[] = [
+  { value: 'all', label: '全部颜色' },
+  { value: 'yellow', label: '暖黄便签' },
+  { value: 'blue', label: '浅蓝便签' },
+  { value: 'green', label: '浅绿便签' },
+  { value: 'pink', label: '柔粉便签' },
+  { value: 'purple', label: '淡紫便签' },
+  { value: 'gray', label: '素灰便签' },
+];
+
+export const ORIGIN_FILTER_OPTIONS: readonly { value: 'all' | CardOrigin['kind']; label: string }[] = [
+  { value: 'all', label: '全部来源' },
+  { value: 'manual', label: '手动新建' },
+  { value: 'doc-excerpt', label: '正文摘录' },
+  { value: 'doc-whole', label: '整篇生成' },
+  { value: 'storyline-export', label: '故事线导出' },
+];
+
+export interface CardFilter {
+  /** Looked for in title, text and tags, in any letter case. */
+  query: string;
+  color: string;
+  origin: string;
+}
+
+/** The cards that fit, floating ones first, then those kept on top, each with the latest edited first. */
+export function filterCards(
+  cards: readonly BookCard[],
+  { query, color, origin }: CardFilter,
+  floatingCardIds: readonly string[],
+): BookCard[] {
+  const words = query.trim().toLowerCase();
+  const rank = (card: BookCard) => (floatingCardIds.includes(card.id) ? 2 : 0) + (card.pinnedTop ? 1 : 0);
+  return cards
+    .filter(
+      (card) =>
+        (color === 'all' || card.color === color) &&
+        (origin === 'all' || card.origin.kind === origin) &&
+        [card.title, card.content, ...card.tags].some((text) => text.toLowerCase().includes(words)),
+    )
+    .sort((a, b) => rank(b) - rank(a) || (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0));
+}

@@ -1,0 +1,47 @@
+import type { BoardDocument, BoardPatchOp } from '#shared/records/board';
+import { useBoardStore } from '../state/board-store';
+import { useCardStore } from '../state/card-store';
+import { useWorkspaceStore } from '../state/workspace-store';
+
+/** Asks first: the card goes from the box and from every page of the board. */
+export function confirmDeleteCardFromBox(cardId: string): void {
+  const { setPromptDialog, flashStatus } = useWorkspaceStore.getState();
+  const title = useCardStore.getState().cards.find(({ id }) => id === cardId)?.title || '该卡片';
+  const placed = (useBoardStore.getState().board?.pages ?? [])
+    .map(({ placements }) => placements.filter((placement) => placement.cardId === cardId).length)
+    .filter((count) => count > 0);
+  const nodes = placed.reduce((sum, count) => sum + count, 0);
+  const consequence =
+    nodes > 0 ? `它将同时从 ${placed.length} 个故事线画布页中移除 ${nodes} 个关联节点。` : '此操作无法撤销。';
+
+  async function remove(): Promise<void> {
+    if (!(await useCardStore.getState().deleteCard(cardId))) return;
+    const { board, patchBoard } = useBoardStore.getState();
+    const operations = board ? withoutCard(board, cardId) : [];
+    if (operations.length > 0) void patchBoard(operations);
+    flashStatus(`已永久删除卡片「${title}」`);
+  }
+  setPromptDialog({
+    kind: 'confirm',
+    title: '永久删除卡片',
+    message: `确定要永久删除卡片「${title}」吗？${consequence}`,
+    confirmLabel: '确认删除',
+    danger: true,
+    onConfirm: remove,
+  });
+}
+
+/** Takes a card off every page it is on, with the lines that led to it. */
+export function withoutCard(board: BoardDocument, cardId: string): BoardPatchOp[] {
+  return board.pages.flatMap(({ id: pageId, placements, edges, ...page }) => {
+    const gone = new Set(placements.filter((placement) => placement.cardId === cardId).map(({ id }) => id));
+    if (gone.size === 0) return [];
+    return {
+      op: 'replacePageContent' as const,
+      pageId,
+      ...page,
+      placements: placements.filter(({ id }) => !gone.has(id)),
+      edges: edges.filter(({ source, target }) => !gone.has(source) && !gone.has(target)),
+    };
+  });
+}

@@ -1,0 +1,44 @@
+import type { CardOrigin } from '#shared/records/cards';
+import type { WorkspaceBook, WorkspaceSnapshot } from '#shared/records/workspace';
+import { answered } from '../state/bridge';
+import { openWorkspaceTab } from '../state/tab-bridge';
+import { toBookRelPath, toWorkspaceRelPath } from '../state/workspace-path';
+import { bookDocuments, useWorkspaceStore } from '../state/workspace-store';
+
+/** A document that a card may link to. */
+export interface MdChoice {
+  bookRelPath: string;
+  workspaceRelPath: string;
+}
+
+export const collectBookMdChoices = (snapshot: WorkspaceSnapshot | null, book: WorkspaceBook | null): MdChoice[] =>
+  snapshot && book
+    ? bookDocuments(snapshot, book.id).map(({ relPath }) => ({
+        bookRelPath: toBookRelPath(book, snapshot.mode, relPath),
+        workspaceRelPath: relPath,
+      }))
+    : [];
+
+/** The document that a card came from, as a path inside the book. */
+export const linkedRelPath = (origin: CardOrigin) => ('relPath' in origin ? origin.relPath : undefined);
+
+/** Without any document to choose from, the tree may just not be known yet. */
+export const isBrokenBoardLink = (linkedRelPath: string | undefined, choices: readonly MdChoice[]): boolean =>
+  linkedRelPath !== undefined &&
+  choices.length > 0 &&
+  !choices.some(({ bookRelPath }) => bookRelPath === linkedRelPath);
+
+/** Opens a document of the book where documents are opened: in the main window. */
+export async function openBoardLinkedFile(
+  book: WorkspaceBook,
+  mode: WorkspaceSnapshot['mode'],
+  bookRelPath: string,
+  isPopoutWindow = false,
+): Promise<void> {
+  const relPath = toWorkspaceRelPath(book, mode, bookRelPath);
+  if (!relPath) return;
+  if (!isPopoutWindow || !globalThis.novelApi) return openWorkspaceTab(relPath);
+  const { snapshot, flashStatus } = useWorkspaceStore.getState();
+  const answer = await answered(novelApi!.window.focusMainAndOpenFile(relPath, snapshot?.workspaceRoot));
+  if (!answer.ok) flashStatus(answer.error);
+}
