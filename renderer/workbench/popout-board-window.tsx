@@ -9,6 +9,7 @@ import { saveHeldBackEdits } from '../state/held-back-edits';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { followBookFiles } from './book-context';
 import { answerCloseCheck } from './close-check';
+import { WorkspacePromptModal } from './prompt-modal';
 import { BoardDrawerPanel, BoardPageTabs } from './slots';
 
 /**
@@ -29,7 +30,7 @@ export function PopoutBoardWindow({ initialPageId }: { initialPageId?: string })
         <h1>白板</h1>
         {book && <span className="tag cut">《{book.title}》</span>}
         <BoardPageTabs activePageId={popoutPageId} onSelectPage={setPopoutPageId} />
-        <SaveStatus />
+        <Status />
         <span className="tag">
           <Monitor className="icon" />
           独立副屏窗口
@@ -44,6 +45,7 @@ export function PopoutBoardWindow({ initialPageId }: { initialPageId?: string })
           isPopout
         />
       </main>
+      <WorkspacePromptModal />
     </div>
   );
 }
@@ -55,11 +57,12 @@ const STATUS = {
   error: '保存失败',
 };
 
-function SaveStatus() {
-  const status = useBoardStore((state) => state.saveStatus);
+function Status() {
+  const saveStatus = useBoardStore((state) => state.saveStatus);
+  const message = useWorkspaceStore((state) => state.statusMessage);
   return (
     <span className="badge cut" role="status">
-      {STATUS[status]}
+      {message ?? STATUS[saveStatus]}
     </span>
   );
 }

@@ -1,0 +1,82 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { seriousFaults } from './accessibility';
+import { Program } from './harness';
+
+const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
+const vault = join(home, 'documents/书库');
+const book = join(vault, '退潮以后');
+let program: Program;
+let page: Page;
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const onDisk = (path: string) => readFileSync(join(book, path), 'utf8');
+const dock = () => page.getByLabel('右侧多功能工作区');
+const cards = () => JSON.parse(onDisk('.quilvane/cards.json')).cards;
+
+beforeAll(async () => {
+  write(join(home, 'config/Quilvane/settings.json'), JSON.stringify({ primaryVaultPath: vault }));
+  write(join(book, '正文/第01章 借灯.md'), '台风走后。\n');
+  write(join(book, '人物/温伯.md'), '守灯塔的老人。\n');
+  program = await Program.start({ home });
+  page = await program.mainPage();
+  await page.setViewportSize({ width: 1400, height: 880 });
+  await page.getByText('退潮以后').first().click();
+  await page.locator('.cm-content').waitFor();
+});
+afterAll(() => program?.stop());
+
+test('a card is written with other panels in between, and becomes a document', async () => {
+  await button('卡片').click();
+  await button('新建卡片').click();
+  await page.keyboard.type('潮汐表');
+  await page.getByLabel('卡片正文').fill('初三 高潮 21:10');
+  await button('双栏').click();
+  await button('卡片').click();
+  await button('保存卡片').click();
+  await expect.poll(cards).toMatchObject([{ title: '潮汐表', content: '初三 高潮 21:10' }]);
+
+  await page.getByRole('heading', { name: '潮汐表' }).dblclick();
+  await page.getByRole('dialog', { name: '卡片详情精修' }).waitFor();
+  await page.getByLabel('卡片正文').fill('初三 高潮 21:10，低潮 03:26');
+  await page.mouse.click(5, 5);
+  await page.getByRole('dialog', { name: '关闭卡片前保存未保存修改' }).waitFor();
+  await button('取消').last().click();
+  await button('导出为文档 (.md)').click();
+  await button('确认导出').click();
+  await page.getByRole('tab', { name: '潮汐表' }).waitFor();
+  expect(onDisk('大纲/潮汐表.md')).toContain('低潮 03:26');
+  expect(cards()).toMatchObject([{ origin: { kind: 'doc-whole', relPath: '大纲/潮汐表.md' } }]);
+  expect(await seriousFaults(page)).toEqual([]);
+
+  await page.getByLabel('卡片更多操作').click();
+  await page.getByRole('menuitem', { name: '删除卡片' }).click();
+  await button('确认删除').click();
+  await expect.poll(cards).toEqual([]);
+});
+
+test('a second document is written beside the text, and saved when it is left', async () => {
+  await button('双栏').click();
+  await page.getByRole('combobox', { name: '选择右侧对照文档' }).click();
+  await page.getByRole('option', { name: '温伯' }).click();
+  await dock().locator('.cm-content').click();
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.type('温伯，');
+  await button('卡片').click();
+  await expect.poll(() => onDisk('人物/温伯.md')).toBe('温伯，守灯塔的老人。\n');
+
+  await page.getByTitle('左右拖拽调节右侧栏宽度').hover();
+  await page.mouse.down();
+  await page.mouse.move(1300, 300);
+  await page.mouse.up();
+  await button('展开右侧辅助栏').click();
+  await dock().getByLabel('随书卡片盒').waitFor();
+});
+
+function write(file: string, text: string): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, text);
+}
