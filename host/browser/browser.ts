@@ -189,6 +189,9 @@ export class Browser {
       }),
     ]);
     this.version = version.product;
+    // Pages offer the fonts of the machine to write in. A browser would ask the person for leave first.
+    const permission = { name: 'local-fonts' };
+    pipe.browser.send('Browser.setPermission', { permission, setting: 'granted' }).catch(() => {});
   }
 
   #sendMessenger(life: Life, window: string): void {
