@@ -44,7 +44,12 @@ test('a name is marked at its first mention, shows its card and opens its note',
 test('a link is completed, saved, counted and opened', async () => {
   await page.locator('.cm-line', { hasText: '铜钥匙' }).click();
   await page.keyboard.press('End');
-  await page.keyboard.type('[[灯塔');
+  await page.keyboard.type('[[');
+  const session = await page.context().newCDPSession(page);
+  for (const text of ['d', 'deng', 'dengta']) {
+    await session.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  }
+  await session.send('Input.insertText', { text: '灯塔' });
   await page.getByRole('option', { name: /北礁灯塔/ }).click();
   await saved('铜钥匙。[[设定/北礁灯塔|北礁灯塔]]\n');
   await page.getByRole('button', { name: '双链关联 出链 2 入链 0' }).click();

@@ -9,7 +9,7 @@ export function useEditorContextMenu(view: EditorView | null) {
   const [menu, setMenu] = useState<EditorContextMenu | null>(null);
 
   function open(event: MouseEvent): void {
-    if (!view || event.defaultPrevented) return;
+    if (!view?.scrollDOM.contains(event.target as Node) || event.defaultPrevented) return;
     event.preventDefault();
     const isByKey = event.button < 0;
     const menu = { view, x: event.clientX, y: event.clientY, isByKey };

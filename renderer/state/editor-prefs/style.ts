@@ -27,6 +27,8 @@ export function applyWidthCssVars(width: EditorWidthPreset): void {
 }
 
 export function applyFontCssVar(preset: EditorFontPreset, customFont: string): void {
+  // Too large for the many who write in another one.
+  if (preset === 'lxgw-wenkai') void import('../../look/wenkai');
   setCssVars({ '--font-editor': fontStack(preset, customFont) });
 }
 
