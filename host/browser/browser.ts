@@ -58,7 +58,9 @@ export class Browser {
   constructor(
     private readonly options: BrowserOptions,
     private readonly onEnd: () => void,
-  ) {}
+  ) {
+    mkdirSync(options.profile, { recursive: true });
+  }
 
   /**
    * Opens the window with which the program's last run began, before anybody asks for it: the
@@ -79,11 +81,6 @@ export class Browser {
     const bounds = await setBounds(page.session, blank.bounds);
     if (isFirst && bounds) this.#writeFirstWindow({ ...blank, bounds });
     return page;
-  }
-
-  /** Ends the process and all it shows, asking nobody. */
-  close(): void {
-    this.#life?.pipe.browser.send('Browser.close').catch(() => {});
   }
 
   #open({ title, background, bounds }: BlankPage): Promise<OpenedPage> {
@@ -128,14 +125,12 @@ export class Browser {
   /** Only a convenience: without it the next run opens its window a little later. */
   #writeFirstWindow(blank: BlankPage): void {
     try {
-      mkdirSync(this.options.profile, { recursive: true });
       writeFileSync(this.#firstWindowFile, JSON.stringify(blank));
     } catch {}
   }
 
   #start(args: string[]): Life {
-    const { program, profile, debugPort } = this.options;
-    mkdirSync(profile, { recursive: true });
+    const { program, debugPort } = this.options;
     const child = spawn(
       program,
       [
