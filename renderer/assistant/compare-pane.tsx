@@ -8,6 +8,7 @@ import { X } from '#icon/X';
 import { stripDocExtension } from '#shared/document-file';
 import type { WorkspaceTreeFile } from '#shared/records/workspace';
 import { FlatSelect } from '../controls/flat-select';
+import { SearchField } from '../controls/search-field';
 import { openWorkspaceTab } from '../state/tab-bridge';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { getBookMarkdownNodes, groupCompareFiles } from './compare-documents';
@@ -124,28 +125,15 @@ function DocumentSearch({ documents, shown, query, onType, onPick }: DocumentSea
   const found = documents.filter(({ relPath }) => relPath.toLowerCase().includes(words)).slice(0, MOST_FOUND);
   return (
     <div>
-      <label className="search">
-        <MagnifyingGlass className="icon" />
-        <input
-          // biome-ignore lint/a11y/noAutofocus: the writer has just asked for it.
-          autoFocus
-          value={query}
-          placeholder="输入章节名、大纲或人物名筛选…"
-          aria-label="按名称筛选"
-          onChange={(event) => onType(event.target.value)}
-        />
-        {query && (
-          <button
-            type="button"
-            className="tab-close is-shown"
-            title="清空筛选"
-            aria-label="清空筛选"
-            onClick={() => onType('')}
-          >
-            <X className="icon" weight="bold" />
-          </button>
-        )}
-      </label>
+      <SearchField
+        // biome-ignore lint/a11y/noAutofocus: the writer has just asked for it.
+        autoFocus
+        value={query}
+        placeholder="输入章节名、大纲或人物名筛选…"
+        aria-label="按名称筛选"
+        clearLabel="清空筛选"
+        onChange={onType}
+      />
       <div className="compare-found">
         {found.length === 0 && <p className="state">未找到匹配文档</p>}
         {found.map(({ relPath, name }) => (

@@ -4,7 +4,6 @@ import { ArrowsOutSimple } from '#icon/ArrowsOutSimple';
 import { BookmarkSimple } from '#icon/BookmarkSimple';
 import { Books } from '#icon/Books';
 import { CaretDoubleRight } from '#icon/CaretDoubleRight';
-import { CaretRight } from '#icon/CaretRight';
 import { ChatTeardropText } from '#icon/ChatTeardropText';
 import { FlagPennant } from '#icon/FlagPennant';
 import { GearSix } from '#icon/GearSix';
@@ -18,7 +17,7 @@ import { useSettingsStore } from '../state/settings-store';
 import { openWorkspaceTab } from '../state/tab-bridge';
 import { toWorkspaceRelPath } from '../state/workspace-path';
 import { activeBook, type RightRailTab, useWorkspaceStore } from '../state/workspace-store';
-import { useSidebarResize } from '../workbench/sidebar-resize';
+import { Sidebar } from '../workbench/sidebar';
 import { SplitComparePane } from './compare-pane';
 import { SideDocument } from './side-document';
 
@@ -34,40 +33,20 @@ interface RightDockShellProps {
 /** What stands beside the text: one panel at a time, chosen on the rail. */
 export function RightDockShell({ overlay = false, collapsed = false, effectiveWidth }: RightDockShellProps) {
   const chosenWidth = useWorkspaceStore((state) => state.rightSidebarWidth);
-  const width = effectiveWidth ?? chosenWidth;
-  const { setRightSidebarWidth } = useWorkspaceStore.getState();
-  const { isResizing, handlePointerDown, handleKeyDown } = useSidebarResize({
-    side: 'right',
-    width,
-    setWidth: setRightSidebarWidth,
-    onAutoCollapse: close,
-  });
-
   return (
-    <aside
-      className={`sidebar dock ${overlay ? 'is-floating' : ''} ${isResizing ? 'is-resizing' : ''}`}
-      aria-label="右侧多功能工作区"
-      inert={collapsed}
-      style={{ width: collapsed ? 0 : width }}
+    <Sidebar
+      side="right"
+      label="右侧多功能工作区"
+      shown={!collapsed}
+      floating={overlay}
+      width={effectiveWidth ?? chosenWidth}
+      setWidth={useWorkspaceStore.getState().setRightSidebarWidth}
+      resizeTitle="左右拖拽调节右侧栏宽度"
+      collapseTitle="收起右侧辅助栏"
+      onCollapse={close}
     >
-      <div className="sidebar-body" style={{ width }}>
-        <Panel />
-      </div>
-      {/* biome-ignore lint/a11y/useSemanticElements: a rule that can be moved. */}
-      <div
-        role="separator"
-        className="sash"
-        tabIndex={0}
-        title="左右拖拽调节右侧栏宽度"
-        aria-orientation="vertical"
-        aria-valuenow={width}
-        onPointerDown={handlePointerDown}
-        onKeyDown={handleKeyDown}
-      />
-      <button type="button" className="sash-button" title="收起右侧辅助栏" aria-label="收起右侧辅助栏" onClick={close}>
-        <CaretRight className="icon" weight="bold" />
-      </button>
-    </aside>
+      <Panel />
+    </Sidebar>
   );
 }
 

@@ -2,12 +2,11 @@ import './card-dialogs.css';
 import './card-box-panel.css';
 import { useEffect, useMemo, useState } from 'react';
 import { Cards } from '#icon/Cards';
-import { MagnifyingGlass } from '#icon/MagnifyingGlass';
 import { Plus } from '#icon/Plus';
 import { WarningCircle } from '#icon/WarningCircle';
-import { X } from '#icon/X';
 import type { BookCard } from '#shared/records/cards';
 import { FlatSelect } from '../controls/flat-select';
+import { SearchField } from '../controls/search-field';
 import { useCardStore } from '../state/card-store';
 import { MAX_FLOATING_CARDS } from '../state/floating-cards';
 import { samePathHere } from '../state/workspace-path';
@@ -86,26 +85,13 @@ function CardBox() {
         </button>
       </header>
       <div className="card-box-filters">
-        <label className="search">
-          <MagnifyingGlass className="icon" />
-          <input
-            value={query}
-            placeholder="搜索标题、内容或 #标签…"
-            aria-label="搜索卡片"
-            onChange={(event) => setQuery(event.target.value)}
-          />
-          {query && (
-            <button
-              type="button"
-              className="tab-close is-shown"
-              title="清空搜索"
-              aria-label="清空搜索"
-              onClick={() => setQuery('')}
-            >
-              <X className="icon" weight="bold" />
-            </button>
-          )}
-        </label>
+        <SearchField
+          value={query}
+          placeholder="搜索标题、内容或 #标签…"
+          aria-label="搜索卡片"
+          clearLabel="清空搜索"
+          onChange={setQuery}
+        />
         <FlatSelect
           compact
           value={color}

@@ -4,9 +4,9 @@ import { CaretDown } from '#icon/CaretDown';
 import { CaretRight } from '#icon/CaretRight';
 import { FileText } from '#icon/FileText';
 import { MagnifyingGlass } from '#icon/MagnifyingGlass';
-import { X } from '#icon/X';
 import { stripDocExtension } from '#shared/document-file';
 import type { SearchCategory, WorkspaceSearchMatch } from '#shared/records/workspace';
+import { SearchField } from '../controls/search-field';
 import { MinimalCheck } from '../controls/switches';
 import { openWorkspaceTab } from '../state/tab-bridge';
 import { useWorkspaceStore } from '../state/workspace-store';
@@ -72,29 +72,16 @@ function SearchInput({ query }: { query: string }) {
     return () => clearTimeout(timer);
   }, [isAsked]);
   return (
-    <label className="search">
-      <MagnifyingGlass className="icon" />
-      <input
-        ref={input}
-        value={query}
-        placeholder="搜索正文、大纲、人物与设定…"
-        onChange={(event) => setSearchQuery(event.target.value)}
-        onKeyDown={(event) => {
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing) void runSearch(query);
-        }}
-      />
-      {query && (
-        <button
-          type="button"
-          className="tab-close is-shown"
-          title="清空搜索"
-          aria-label="清空搜索"
-          onClick={() => setSearchQuery('')}
-        >
-          <X className="icon" weight="bold" />
-        </button>
-      )}
-    </label>
+    <SearchField
+      ref={input}
+      value={query}
+      placeholder="搜索正文、大纲、人物与设定…"
+      clearLabel="清空搜索"
+      onChange={setSearchQuery}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' && !event.nativeEvent.isComposing) void runSearch(query);
+      }}
+    />
   );
 }
 

@@ -2,12 +2,10 @@ import './left-sidebar.css';
 import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
 import { ArrowsClockwise } from '#icon/ArrowsClockwise';
 import { ArrowsInLineVertical } from '#icon/ArrowsInLineVertical';
-import { CaretLeft } from '#icon/CaretLeft';
 import { CrosshairSimple } from '#icon/CrosshairSimple';
-import { MagnifyingGlass } from '#icon/MagnifyingGlass';
-import { X } from '#icon/X';
+import { SearchField } from '../controls/search-field';
 import { useWorkspaceStore } from '../state/workspace-store';
-import { useSidebarResize } from './sidebar-resize';
+import { Sidebar } from './sidebar';
 import { type FilesTreeHandle, SidebarFilesTree, SidebarSearchPanel } from './slots';
 
 interface LeftSidebarProps {
@@ -24,78 +22,55 @@ export function LeftSidebar({ shown, floating, searchInput, onCollapse }: LeftSi
   const isSearching = useWorkspaceStore((state) => state.searchQuery.trim() !== '');
   const hasDocument = useWorkspaceStore((state) => state.activeRelPath !== null);
   const { setLeftSidebarWidth, refreshWorkspace } = useWorkspaceStore.getState();
-  const { isResizing, handlePointerDown, handleKeyDown } = useSidebarResize({
-    side: 'left',
-    width,
-    setWidth: setLeftSidebarWidth,
-    onAutoCollapse: onCollapse,
-  });
   const { tree, reveal, collapse } = useTreeActions();
 
   return (
-    <aside
-      className={`sidebar ${floating ? 'is-floating' : ''} ${isResizing ? 'is-resizing' : ''}`}
-      aria-label="左侧作品目录与全书搜索"
-      inert={!shown}
-      style={{ width: shown ? width : 0 }}
+    <Sidebar
+      side="left"
+      label="左侧作品目录与全书搜索"
+      shown={shown}
+      floating={floating}
+      width={width}
+      setWidth={setLeftSidebarWidth}
+      resizeTitle="左右拖拽调节左侧栏宽度"
+      collapseTitle="收起左侧目录栏"
+      onCollapse={onCollapse}
     >
-      <div className="sidebar-body" style={{ width }}>
-        <div className="sidebar-head">
-          <SearchField input={searchInput} />
-          <button
-            type="button"
-            className="tool"
-            title="定位当前文档"
-            aria-label="定位当前文档"
-            disabled={!hasDocument}
-            onClick={reveal}
-          >
-            <CrosshairSimple className="icon" />
-          </button>
-          <button type="button" className="tool" title="一键全部折叠" aria-label="一键全部折叠" onClick={collapse}>
-            <ArrowsInLineVertical className="icon" />
-          </button>
-          <button
-            type="button"
-            className="tool"
-            title="刷新本书目录"
-            aria-label="刷新本书目录"
-            onClick={() => void refreshWorkspace()}
-          >
-            <ArrowsClockwise className="icon" />
-          </button>
-        </div>
-        {isSearching && <SidebarSearchPanel hideHeaderInput />}
-        {/* After a search, the tree is as it was left. */}
-        <div style={{ display: isSearching ? 'none' : 'contents' }}>
-          <SidebarFilesTree ref={tree} />
-        </div>
+      <div className="sidebar-head">
+        <BookSearch input={searchInput} />
+        <button
+          type="button"
+          className="tool"
+          title="定位当前文档"
+          aria-label="定位当前文档"
+          disabled={!hasDocument}
+          onClick={reveal}
+        >
+          <CrosshairSimple className="icon" />
+        </button>
+        <button type="button" className="tool" title="一键全部折叠" aria-label="一键全部折叠" onClick={collapse}>
+          <ArrowsInLineVertical className="icon" />
+        </button>
+        <button
+          type="button"
+          className="tool"
+          title="刷新本书目录"
+          aria-label="刷新本书目录"
+          onClick={() => void refreshWorkspace()}
+        >
+          <ArrowsClockwise className="icon" />
+        </button>
       </div>
-      {/* biome-ignore lint/a11y/useSemanticElements: a rule that can be moved. */}
-      <div
-        role="separator"
-        className="sash"
-        tabIndex={0}
-        title="左右拖拽调节左侧栏宽度"
-        aria-orientation="vertical"
-        aria-valuenow={width}
-        onPointerDown={handlePointerDown}
-        onKeyDown={handleKeyDown}
-      />
-      <button
-        type="button"
-        className="sash-button"
-        title="收起左侧目录栏"
-        aria-label="收起左侧目录栏"
-        onClick={onCollapse}
-      >
-        <CaretLeft className="icon" weight="bold" />
-      </button>
-    </aside>
+      {isSearching && <SidebarSearchPanel hideHeaderInput />}
+      {/* After a search, the tree is as it was left. */}
+      <div style={{ display: isSearching ? 'none' : 'contents' }}>
+        <SidebarFilesTree ref={tree} />
+      </div>
+    </Sidebar>
   );
 }
 
-function SearchField({ input }: { input: RefObject<HTMLInputElement | null> }) {
+function BookSearch({ input }: { input: RefObject<HTMLInputElement | null> }) {
   const query = useWorkspaceStore((state) => state.searchQuery);
   const clearOnEscape = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || !query || event.nativeEvent.isComposing) return;
@@ -103,28 +78,15 @@ function SearchField({ input }: { input: RefObject<HTMLInputElement | null> }) {
     search('');
   };
   return (
-    <label className="search">
-      <MagnifyingGlass className="icon" />
-      <input
-        ref={input}
-        value={query}
-        placeholder="搜索本书…"
-        aria-label="搜索本书章节、大纲、人物与设定"
-        onChange={(event) => search(event.target.value)}
-        onKeyDown={clearOnEscape}
-      />
-      {query && (
-        <button
-          type="button"
-          className="tab-close is-shown"
-          title="清空本书搜索"
-          aria-label="清空本书搜索"
-          onClick={() => search('')}
-        >
-          <X className="icon" weight="bold" />
-        </button>
-      )}
-    </label>
+    <SearchField
+      ref={input}
+      value={query}
+      placeholder="搜索本书…"
+      aria-label="搜索本书章节、大纲、人物与设定"
+      clearLabel="清空本书搜索"
+      onChange={search}
+      onKeyDown={clearOnEscape}
+    />
   );
 }
 

@@ -1,0 +1,31 @@
+import type { ComponentProps } from 'react';
+import { MagnifyingGlass } from '#icon/MagnifyingGlass';
+import { X } from '#icon/X';
+
+interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
+  value: string;
+  onChange: (text: string) => void;
+  /** Names the button that empties the field. */
+  clearLabel: string;
+}
+
+/** A field for words to look for. */
+export function SearchField({ value, onChange, clearLabel, ...input }: SearchFieldProps) {
+  return (
+    <label className="search">
+      <MagnifyingGlass className="icon" />
+      <input {...input} value={value} onChange={(event) => onChange(event.target.value)} />
+      {value && (
+        <button
+          type="button"
+          className="tab-close is-shown"
+          title={clearLabel}
+          aria-label={clearLabel}
+          onClick={() => onChange('')}
+        >
+          <X className="icon" weight="bold" />
+        </button>
+      )}
+    </label>
+  );
+}

@@ -1,0 +1,64 @@
+import './sidebar.css';
+import type { ReactNode } from 'react';
+import { CaretLeft } from '#icon/CaretLeft';
+import { CaretRight } from '#icon/CaretRight';
+import { useSidebarResize } from './sidebar-resize';
+
+interface SidebarProps {
+  side: 'left' | 'right';
+  label: string;
+  /** Hidden, it has no width, and what stands in it goes on. */
+  shown: boolean;
+  /** Over the centre instead of beside it. */
+  floating: boolean;
+  width: number;
+  /** Holds the width within its limits itself. */
+  setWidth: (raw: number) => void;
+  resizeTitle: string;
+  collapseTitle: string;
+  onCollapse: () => void;
+  children: ReactNode;
+}
+
+/** A column beside the text, with an inner edge to drag and a button on it to hide the column. */
+export function Sidebar({ side, shown, floating, width, setWidth, onCollapse, ...props }: SidebarProps) {
+  const { isResizing, handlePointerDown, handleKeyDown } = useSidebarResize({
+    side,
+    width,
+    setWidth,
+    onAutoCollapse: onCollapse,
+  });
+  const Caret = side === 'left' ? CaretLeft : CaretRight;
+  return (
+    <aside
+      className={`sidebar is-${side} ${floating ? 'is-floating' : ''} ${isResizing ? 'is-resizing' : ''}`}
+      aria-label={props.label}
+      inert={!shown}
+      style={{ width: shown ? width : 0 }}
+    >
+      <div className="sidebar-body" style={{ width }}>
+        {props.children}
+      </div>
+      {/* biome-ignore lint/a11y/useSemanticElements: a rule that can be moved. */}
+      <div
+        role="separator"
+        className="sash"
+        tabIndex={0}
+        title={props.resizeTitle}
+        aria-orientation="vertical"
+        aria-valuenow={width}
+        onPointerDown={handlePointerDown}
+        onKeyDown={handleKeyDown}
+      />
+      <button
+        type="button"
+        className="sash-button"
+        title={props.collapseTitle}
+        aria-label={props.collapseTitle}
+        onClick={onCollapse}
+      >
+        <Caret className="icon" weight="bold" />
+      </button>
+    </aside>
+  );
+}
