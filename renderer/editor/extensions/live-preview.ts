@@ -5,10 +5,11 @@ import type { SyntaxNodeRef } from '@lezer/common';
 import type { TextRange } from '#shared/text/cut';
 import { findWikiLinks } from '#shared/text/wiki-links';
 import { getFrontmatterBlockRange, getHiddenFrontmatter } from './front-matter-block';
+import { holdPunctuation } from './line-breaks';
 
 /** Shows Markdown as prose: markers hide until the caret comes near, and nothing is written into the text. */
 export function livePreviewExtension(enabled: boolean): Extension {
-  return enabled ? [frontmatterHideField, livePreviewPlugin] : [];
+  return enabled ? [frontmatterHideField, livePreviewPlugin, holdPunctuation] : [];
 }
 
 class HiddenFrontmatterWidget extends WidgetType {

@@ -1,0 +1,49 @@
+import { Decoration, EditorView } from '@codemirror/view';
+import type { TextRange } from '#shared/text/cut';
+
+/** Never first on a line. */
+const CLOSING_RE = /^[，。、；：？！…—·”’）】》〉」』〕,.;:?!)\]]/;
+/** Never last. */
+const OPENING_RE = /[“‘（【《〈「『〔([]$/;
+
+const together = Decoration.mark({ class: 'qv-cm-together' });
+
+/**
+ * Holds punctuation to its word where hidden text stands between them, since there the browser would break
+ * a line anywhere.
+ */
+export const holdPunctuation = EditorView.outerDecorations.of((view) => {
+  const { doc } = view.state;
+  const held = joined(hiddenRanges(view)).flatMap(({ from, to }) => {
+    const before = /.$/u.exec(doc.sliceString(Math.max(0, from - 2), from))?.[0] ?? '';
+    const after = /^./u.exec(doc.sliceString(to, to + 2))?.[0] ?? '';
+    const holds = CLOSING_RE.test(after) || OPENING_RE.test(before);
+    return holds ? [{ from: from - before.length, to: to + after.length }] : [];
+  });
+  return Decoration.set(joined(held).map(({ from, to }) => together.range(from, to)));
+});
+
+/** What shows as something else or not at all. */
+function hiddenRanges(view: EditorView): TextRange[] {
+  const hidden: TextRange[] = [];
+  for (const source of view.state.facet(EditorView.decorations)) {
+    const decorations = typeof source === 'function' ? source(view) : source;
+    for (const visible of view.visibleRanges) {
+      decorations.between(visible.from, visible.to, (from, to, { point }) => {
+        if (point && from < to) hidden.push({ from, to });
+      });
+    }
+  }
+  return hidden;
+}
+
+/** In order, and as one where they touch. */
+function joined(ranges: TextRange[]): TextRange[] {
+  const result: TextRange[] = [];
+  for (const range of ranges.sort((a, b) => a.from - b.from)) {
+    const last = result.at(-1);
+    if (last && range.from <= last.to) last.to = Math.max(last.to, range.to);
+    else result.push({ ...range });
+  }
+  return result;
+}

@@ -1,0 +1,122 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { CDPSession, Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Program } from './harness';
+
+const red = (text: string) => `<span data-qv-color="red">${text}</span>`;
+const blue = (text: string) => `<span data-qv-color="blue">${text}</span>`;
+const TEXT = `---
+title: 借灯
+---
+# ${red('借')}灯
+
+${red('火也')}${blue('行')}。
+`;
+const SHOWN = ['借灯', '', '火也行。', ''];
+
+const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
+const vault = join(home, 'documents/书库');
+const chapter = join(vault, '退潮以后/正文/借灯.md');
+let program: Program;
+let page: Page;
+let session: CDPSession;
+
+beforeAll(async () => {
+  mkdirSync(join(chapter, '..'), { recursive: true });
+  writeFileSync(chapter, TEXT);
+  const folder = join(home, 'config/Quilvane');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'settings.json'), JSON.stringify({ primaryVaultPath: vault }));
+  program = await Program.start({ home });
+  page = await program.mainPage();
+  session = await page.context().newCDPSession(page);
+  await page.getByText('退潮以后').first().click();
+  await page.locator('.cm-content').waitFor();
+});
+afterAll(() => program?.stop());
+
+/** Writes a word as an input method does, which shows what it has so far in the text. */
+async function compose(word: string): Promise<void> {
+  for (const text of ['n', 'ni', 'ni h']) {
+    const { length } = text;
+    await session.send('Input.imeSetComposition', { text, selectionStart: length, selectionEnd: length });
+  }
+  await session.send('Input.insertText', { text: word });
+}
+
+/** The text as it shows, without the buttons that fold it. */
+const shown = () =>
+  page.locator('.cm-line').evaluateAll((lines) =>
+    lines.map((line) => {
+      const copy = line.cloneNode(true) as Element;
+      for (const button of copy.querySelectorAll('button')) button.remove();
+      return copy.textContent;
+    }),
+  );
+
+test('an input method writes at every place a caret can reach, and undoing leaves the file as it was', async () => {
+  const places = SHOWN.flatMap((line, row) =>
+    Array.from({ length: line.length + 1 }, (_, column) => ({ row, line, before: line.slice(0, column), column })),
+  );
+  const write = async (row: number, line: string) => {
+    await compose('您');
+    await expect.poll(shown).toEqual(SHOWN.with(row, line));
+    await page.keyboard.press('Control+z');
+    await expect.poll(shown).toEqual(SHOWN);
+  };
+  await page.locator('.cm-content').click();
+  await page.keyboard.press('Control+Home');
+  for (const { row, line, before, column } of places) {
+    await write(row, `${before}您${line.slice(column)}`);
+    if (column < line.length) {
+      await page.keyboard.press('Shift+ArrowRight');
+      await write(row, `${before}您${line.slice(column + 1)}`);
+      await page.keyboard.press('ArrowLeft');
+    }
+    await page.keyboard.press('ArrowRight');
+  }
+  for (const { row, line, before, column } of places.reverse()) {
+    await write(row, `${before}您${line.slice(column)}`);
+    await page.keyboard.press('ArrowLeft');
+  }
+
+  const onDisk = () => readFileSync(chapter, 'utf8');
+  await page.keyboard.type('。');
+  await expect.poll(onDisk, { timeout: 10_000 }).not.toBe(TEXT);
+  await page.keyboard.press('Control+z');
+  await expect.poll(onDisk, { timeout: 10_000 }).toBe(TEXT);
+});
+
+test('no row begins with a comma or ends with an opening bracket beside hidden text', async () => {
+  await page.keyboard.press('Control+End');
+  await page.keyboard.insertText(`${red('壬癸')}，子丑《**午未**》申。`.repeat(40));
+  const rows = () =>
+    page
+      .locator('.cm-line')
+      .last()
+      .evaluate((line) => {
+        const found: string[] = [];
+        let bottom = 0;
+        const texts = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
+        for (let node = texts.nextNode() as Text | null; node; node = texts.nextNode() as Text | null) {
+          for (let at = 0; at < node.length; at++) {
+            const range = new Range();
+            range.setStart(node, at);
+            range.setEnd(node, at + 1);
+            const rect = range.getBoundingClientRect();
+            if (rect.top >= bottom) found.push('');
+            bottom = rect.bottom;
+            found.push(found.pop() + node.data[at]);
+          }
+        }
+        return found;
+      });
+  for (let width = 1400; width > 1300; width -= 20) {
+    await page.setViewportSize({ width, height: 880 });
+    const found = await rows();
+    expect(found.length).toBeGreaterThan(5);
+    expect(found.filter((row) => /^[，。》]|《$/.test(row))).toEqual([]);
+  }
+});
