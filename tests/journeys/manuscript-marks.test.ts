@@ -108,7 +108,7 @@ test('no row begins with a comma or ends with an opening bracket beside hidden t
             const rect = range.getBoundingClientRect();
             if (rect.top >= bottom) found.push('');
             bottom = rect.bottom;
-            found.push(found.pop() + node.data[at]);
+            found.push(`${found.pop()}${node.data[at]}`);
           }
         }
         return found;

@@ -124,15 +124,13 @@ function writeTags(transaction: Transaction, edits: Edit[], colored: boolean): C
         textFrom += LINE_MARKS_RE.exec(text)![0].length;
         keep(pos - 1, textFrom);
       }
-      for (const loose of [
-        ...(isPasted(transaction) ? findLooseColorTags(text) : []),
-        { from: text.length, to: text.length },
-      ]) {
-        if (pos + loose.from > textFrom) {
+      const loose = isPasted(transaction) ? findLooseColorTags(text) : [];
+      for (const tag of [...loose, { from: text.length, to: text.length }]) {
+        if (pos + tag.from > textFrom) {
           turnTo(around);
-          keep(textFrom, pos + loose.from);
+          keep(textFrom, pos + tag.from);
         }
-        textFrom = Math.max(textFrom, pos + loose.to);
+        textFrom = Math.max(textFrom, pos + tag.to);
       }
       pos += text.length + 1;
     }

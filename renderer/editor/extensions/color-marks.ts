@@ -3,14 +3,14 @@ import { Decoration, type DecorationSet, EditorView, keymap, ViewPlugin, type Vi
 import { type EditorMarkColor, findBalancedColorSpans } from '#shared/text/color-marks';
 import { applyInlineColorToRange } from '#shared/text/color-range';
 import { computeMinimalStringDiff } from '#shared/text/minimal-diff';
+import { colorClipboard } from './color-clipboard';
 import { colorEditFilter } from './color-edits';
 import { colorKeys } from './color-keys';
-import { ColorLine, tagsBetween } from './color-tags';
 import { visibleLines } from './visible-lines';
 
 /** Shows coloured text in its colour, hides its tags, and lets every edit treat these as if they were not there. */
 export function colorMarkExtension(enabled = true): Extension {
-  return enabled ? [colorMarkPlugin, colorEditFilter, Prec.high(keymap.of(colorKeys)), balancedCopies] : [];
+  return enabled ? [colorMarkPlugin, colorEditFilter, Prec.high(keymap.of(colorKeys)), colorClipboard] : [];
 }
 
 const hiddenTag = Decoration.replace({});
@@ -41,25 +41,6 @@ export const colorMarkPlugin = ViewPlugin.define(
     provide: (plugin) => EditorView.atomicRanges.of((view) => view.plugin(plugin)?.atomicTags ?? Decoration.none),
   },
 );
-
-/** A copied piece of coloured text takes along both tags of its colour. */
-const balancedCopies = EditorView.clipboardOutputFilter.of((text, { doc, selection, lineBreak }) => {
-  const pieces = selection.ranges.filter((range) => !range.empty);
-  if (pieces.length === 0) return text;
-  return pieces
-    .map((range) => {
-      const first = new ColorLine(doc, range.from);
-      const last = new ColorLine(doc, range.to);
-      const from = first.over(range.from, 1);
-      const to = Math.max(from, last.over(range.to, -1));
-      return (
-        tagsBetween([], first.colorsAt(from)) +
-        doc.sliceString(from, to, lineBreak) +
-        tagsBetween(last.colorsAt(to), [])
-      );
-    })
-    .join(lineBreak);
-});
 
 /** Paints the selection, or clears its colour with null, in one undo step; false when nothing would change. */
 export function applyColorMarkInView(view: EditorView, color: EditorMarkColor | null): boolean {

@@ -51,7 +51,7 @@ export class ColorLine {
   }
 
   /** The stretches between two positions that the writer sees. */
-  *visible(start = this.from, end = this.to): Generator<TextRange> {
+  *visible(start: number, end: number): Generator<TextRange> {
     let at = start;
     for (const tag of this.tags) {
       if (tag.from >= end) break;
