@@ -12,7 +12,6 @@ import {
   suggestNextDocStem,
   validateDocFilename,
 } from '../state/doc-naming';
-import { openWorkspaceTab } from '../state/tab-bridge';
 import { toBookRelPath, toWorkspaceRelPath } from '../state/workspace-path';
 import { activeBook, type CreateDocRequest, useWorkspaceStore } from '../state/workspace-store';
 
@@ -46,7 +45,7 @@ function OpenModal({ request }: { request: CreateDocRequest }) {
   const { label, description, extension } = getDocCategorySpec(category);
   const { valid, finalName, error } = validateDocFilename(filename, extension, existing);
   const shownError = submitError ?? (filename.trim() ? error : undefined);
-  const { closeCreateDocModal, createFile, clearError } = useWorkspaceStore.getState();
+  const { closeCreateDocModal, createFile, clearError, jumpToDocumentLocation } = useWorkspaceStore.getState();
 
   // Each category comes with a name to type over.
   useEffect(() => {
@@ -83,7 +82,8 @@ function OpenModal({ request }: { request: CreateDocRequest }) {
     const isOpen = useWorkspaceStore.getState().createDocModal === request;
     if (created) {
       if (isOpen) closeCreateDocModal();
-      void openWorkspaceTab(relPath);
+      // With the caret in it: its first sentence comes next.
+      void jumpToDocumentLocation(relPath, {});
     } else if (isOpen) {
       refuse(useWorkspaceStore.getState().errorMessage ?? '创建文件失败，请检查名称或目录权限');
       clearError();
