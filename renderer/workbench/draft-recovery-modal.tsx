@@ -83,5 +83,11 @@ const KEPT_AT = new Intl.DateTimeFormat('zh-CN', {
 const describe = ({ relPath, content, updatedAt }: DraftRecoveryEntry) => ({
   relPath,
   title: `${relPath.slice(relPath.lastIndexOf('/') + 1)} · ${formatCount(content.length)} 字符`,
-  note: `${relPath} · 暂存于 ${KEPT_AT.format(new Date(updatedAt))}（${formatRelativeTime(updatedAt)}）`,
+  note: relPath + keptAt(updatedAt),
 });
+
+/** A draft without a readable time is offered all the same. */
+const keptAt = (isoTime: string) =>
+  Number.isNaN(Date.parse(isoTime))
+    ? ''
+    : ` · 暂存于 ${KEPT_AT.format(Date.parse(isoTime))}（${formatRelativeTime(isoTime)}）`;
