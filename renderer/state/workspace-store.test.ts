@@ -133,6 +133,15 @@ test('a file replaced from outside shows its new text only where nothing is unsa
   expect([text('正文/1.md'), text('正文/2.md')]).toEqual(['新一', '我的二']);
 });
 
+test('unsaved text that another window has saved too is saved', async () => {
+  state().updateFileContent('正文/1.md', '一又一');
+  backEnd.workspaces['/a']!['正文/1.md'] = '一又一';
+  await state().handleWorkspaceChanged([{ type: 'change', relPath: '正文/1.md', workspaceRoot: '/a' }]);
+  expect(state().openFiles['正文/1.md']!.dirty).toBe(false);
+  state().updateFileContent('正文/1.md', '一又一又一');
+  expect(await state().saveFile('正文/1.md')).toBe(true);
+});
+
 test('a draft whose document cannot be read stays on offer', async () => {
   state().closeFileBuffer('正文/1.md');
   store.setState({

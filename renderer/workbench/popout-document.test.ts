@@ -113,13 +113,17 @@ test('after a change elsewhere unsaved text stays, and saving it is refused', as
   expect(state()).toMatchObject({ content: '我的', saving: false });
   expect(useWorkspaceStore.getState().statusMessage).toContain('CONFLICT');
   expect(files()).toEqual({ '一.md': '外稿' });
+});
 
-  // Both windows may have been given the same draft.
-  files()['一.md'] = '我的';
+test('two windows that were given the same draft can both go on writing', async () => {
+  crashedWith('救回的');
+  await state().loadFile();
+  state().restoreDraft();
+  files()['一.md'] = '救回的';
   changed('change');
   await allSettled();
-  expect(isDirty(state())).toBe(false);
-  state().edit('我的又一句');
+  expect([isDirty(state()), state().recoveredFromDraft]).toEqual([false, false]);
+  state().edit('救回的，又一句');
   expect(await state().handleSave()).toBe(true);
 });
 

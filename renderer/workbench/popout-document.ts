@@ -153,8 +153,15 @@ export function createPopoutDocument(relPath: string) {
           // A save in another window has taken away the draft of this text: whoever listens writes one again.
           if (isDirty(state) && state.content !== content) return set({});
         }
-        set({ content, savedContent: content, contentHash, loading: false, error: undefined });
-        if (!state.workspaceRoot) set({ workspaceRoot });
+        set({
+          content,
+          savedContent: content,
+          contentHash,
+          workspaceRoot: state.workspaceRoot ?? workspaceRoot,
+          loading: false,
+          error: undefined,
+          recoveredFromDraft: false,
+        });
         if (state.recoverableDraft === undefined) await offerDraft();
       },
 
