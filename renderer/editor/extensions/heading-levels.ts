@@ -5,26 +5,16 @@ import { computeMinimalStringDiff } from '#shared/text/minimal-diff';
 /** A line is plain text or a heading of one of the writer's three levels; three to six "#" all count as 3. */
 export type HeadingLevel = 0 | 1 | 2 | 3;
 
-export interface HeadingPrefix {
-  level: HeadingLevel;
-  /** What live preview hides before the heading's text. */
-  prefixLength: number;
-}
-
 const HEADING_RE = /^ {0,3}(#{1,6})([ \t]+|$)/;
 
 export function getLineHeadingLevel(text: string | null | undefined): HeadingLevel {
   return Math.min(HEADING_RE.exec(text ?? '')?.[1]?.length ?? 0, 3) as HeadingLevel;
 }
 
+/** What live preview hides before a heading's text. */
 export function getHiddenHeadingPrefixLength(text: string): number {
   const match = HEADING_RE.exec(text);
   return match?.[2] ? match[0].length : 0;
-}
-
-export function getHeadingPrefixInfo(text: string): HeadingPrefix | null {
-  const prefixLength = getHiddenHeadingPrefixLength(text);
-  return prefixLength ? { level: getLineHeadingLevel(text), prefixLength } : null;
 }
 
 export function setLineHeadingLevel(text: string, level: HeadingLevel): string {

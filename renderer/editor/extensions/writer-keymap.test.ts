@@ -57,6 +57,7 @@ test.each([
   [`${front}# ‸题`, 'ArrowLeft', `${front}# ‸题`],
   ['# 标题‸', 'Home', '# ‸标题'],
   ['前‸\n### 题', 'Delete', '前‸题'],
+  ['前‸\n### 题', 'Mod-Delete', '前‸题'],
   ['‸\n# 题', 'Delete', '‸# 题'],
 ])('%j with %s', (text, key, expected) => expect(new Editor(text).press(key).text).toBe(expected));
 

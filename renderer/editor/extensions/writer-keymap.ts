@@ -1,26 +1,9 @@
-import {
-  deleteCharBackward,
-  deleteGroupBackward,
-  deleteLineBoundaryBackward,
-  standardKeymap,
-} from '@codemirror/commands';
-import {
-  ChangeSet,
-  EditorSelection,
-  EditorState,
-  type Extension,
-  type Line,
-  Prec,
-  type Text,
-  Transaction,
-  type TransactionSpec,
-} from '@codemirror/state';
-import { type Command, EditorView, type KeyBinding, keymap } from '@codemirror/view';
-import { externalSyncAnnotation } from '../external-sync';
-import { isInsideSyntaxCodeBlock } from './code-blocks';
+import * as kit from '@codemirror/commands';
+import { EditorSelection, type Extension, type Line, Prec, type TransactionSpec } from '@codemirror/state';
+import { type Command, type EditorView, type KeyBinding, keymap } from '@codemirror/view';
 import { ColorLine } from './color-tags';
 import { getHiddenFrontmatter } from './front-matter-block';
-import { getHeadingPrefixInfo } from './heading-levels';
+import { headingTextStart, inputGuard } from './input-guard';
 
 /**
  * Makes the markers and the front matter that live preview hides behave like styles of a paragraph:
@@ -28,9 +11,7 @@ import { getHeadingPrefixInfo } from './heading-levels';
  * its marker as one with the line.
  */
 export function writerKeymapExtension(enabled: boolean): Extension {
-  return enabled
-    ? [Prec.high(keymap.of(writerKeys)), visibleCaretFilter, compositionStart, writerInputGuardFilter]
-    : [];
+  return enabled ? [Prec.high(keymap.of(writerKeys)), inputGuard()] : [];
 }
 
 export const handleHeadingBackspace: Command = (view) => {
@@ -95,18 +76,26 @@ export const handleHeadingDelete: Command = (view) => {
   return true;
 };
 
-const backwardDeletions: unknown[] = [deleteCharBackward, deleteGroupBackward, deleteLineBoundaryBackward];
+/** By word and by line like by character: these keys too would break the front matter or uncover a marker. */
+const deletions = new Map<unknown, Command>([
+  [kit.deleteCharBackward, handleHeadingBackspace],
+  [kit.deleteGroupBackward, handleHeadingBackspace],
+  [kit.deleteLineBoundaryBackward, handleHeadingBackspace],
+  [kit.deleteCharForward, handleHeadingDelete],
+  [kit.deleteGroupForward, handleHeadingDelete],
+  [kit.deleteLineBoundaryForward, handleHeadingDelete],
+  [kit.deleteToLineEnd, handleHeadingDelete],
+]);
 
 const writerKeys: KeyBinding[] = [
-  // By word or line as by character: otherwise those keys would break the hidden front matter.
-  ...standardKeymap
-    .filter((binding) => backwardDeletions.includes(binding.run))
-    .map(({ key, mac }) => ({ key, mac, run: handleHeadingBackspace, shift: handleHeadingBackspace })),
+  ...kit.standardKeymap.flatMap(({ key, mac, run, shift }) => {
+    const handler = deletions.get(run);
+    return handler ? [{ key, mac, run: handler, shift: shift && handler }] : [];
+  }),
   { key: 'Enter', run: handleHeadingEnter },
   { key: 'ArrowLeft', run: handleHeadingArrowLeft },
   { key: 'ArrowUp', run: handleFrontmatterArrowUp },
   { key: 'Home', run: handleHeadingHome },
-  { key: 'Delete', run: handleHeadingDelete },
 ];
 
 interface CaretLine {
@@ -131,84 +120,6 @@ function caretLine({ state }: EditorView): CaretLine | null {
   return { line, pos, textStart, bodyStart: getHiddenFrontmatter(state.doc)?.endOffset ?? 0 };
 }
 
-/** In a code block a "#" is no heading, and nothing is hidden. */
-function headingTextStart(state: EditorState, line: Line): number {
-  const prefix = getHeadingPrefixInfo(line.text);
-  return prefix && !isInsideSyntaxCodeBlock({ state }, line.from) ? line.from + prefix.prefixLength : line.from;
-}
-
 function dispatchCaret(view: EditorView, caret: number, spec: TransactionSpec = {}): void {
   view.dispatch({ ...spec, selection: EditorSelection.cursor(caret), scrollIntoView: true });
 }
-
-/** The nearest place for a caret where the writer sees it: after the hidden text that holds it. */
-function visiblePosition(state: EditorState, pos: number): number {
-  const at = Math.max(pos, getHiddenFrontmatter(state.doc)?.endOffset ?? 0);
-  return Math.max(at, headingTextStart(state, state.doc.lineAt(at)));
-}
-
-/**
- * A caret that gets before or into hidden text, say by a click or by moving up, goes on to what follows.
- * So typing starts in the right place from the first key, and an input method is never moved while it composes.
- */
-const visibleCaretFilter = EditorState.transactionFilter.of((transaction) => {
-  const { startState, selection, docChanged } = transaction;
-  if (!selection || docChanged) return transaction;
-  const ranges = selection.ranges.map((range) => {
-    const pos = range.empty ? visiblePosition(startState, range.head) : range.head;
-    return pos === range.head ? range : EditorSelection.cursor(pos);
-  });
-  if (ranges.every((range, index) => range === selection.ranges[index])) return transaction;
-  return [transaction, { selection: EditorSelection.create(ranges, selection.mainIndex) }];
-});
-
-/** The same for a caret that no transaction put there, as when a chapter opens at its start. */
-function showCaret(view: EditorView): void {
-  const { main } = view.state.selection;
-  if (main.empty && visiblePosition(view.state, main.head) !== main.head) {
-    view.dispatch({ selection: view.state.selection });
-  }
-}
-
-/**
- * An input method finds a caret in visible text, and no selection. Where it replaces one next to hidden text,
- * the browser splits the text under its hands, and what was composed so far would stay beside the result.
- */
-const compositionStart = EditorView.domEventObservers({
-  focus: (_event, view) => showCaret(view),
-  compositionstart: (_event, view) => {
-    if (view.state.selection.ranges.some((range) => !range.empty)) {
-      view.dispatch(view.state.replaceSelection(''), { userEvent: 'delete.selection' });
-    }
-    showCaret(view);
-  },
-});
-
-/**
- * Typed text that would land in hidden text goes to the first visible place after it, and no deletion joins
- * the first line of the body to the hidden front matter.
- */
-export const writerInputGuardFilter = EditorState.transactionFilter.of((transaction) => {
-  const { startState } = transaction;
-  if (!transaction.docChanged || transaction.annotation(externalSyncAnnotation)) return transaction;
-  const edits: { from: number; to: number; insert: Text }[] = [];
-  transaction.changes.iterChanges((from, to, _fromB, _toB, insert) => edits.push({ from, to, insert }));
-  const { from, to, insert } = edits[0]!;
-  const removes = to > from;
-  if (removes && from > 0 && from === getHiddenFrontmatter(startState.doc)?.to) {
-    const lineBreak = ChangeSet.of({ from, insert: '\n' }, transaction.newDoc.length);
-    return [
-      transaction,
-      { changes: lineBreak, selection: transaction.newSelection.map(lineBreak, 1), sequential: true },
-    ];
-  }
-  if (!transaction.isUserEvent('input.type') || edits.length > 1 || removes) return transaction;
-  const target = visiblePosition(startState, from);
-  if (target === from) return transaction;
-  return {
-    changes: { from: target, insert },
-    selection: EditorSelection.cursor(target + insert.length),
-    scrollIntoView: true,
-    userEvent: transaction.annotation(Transaction.userEvent),
-  };
-});

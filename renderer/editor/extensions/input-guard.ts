@@ -1,0 +1,103 @@
+import {
+  ChangeSet,
+  EditorSelection,
+  EditorState,
+  type Extension,
+  type Line,
+  type Text,
+  Transaction,
+} from '@codemirror/state';
+import { EditorView } from '@codemirror/view';
+import { externalSyncAnnotation } from '../external-sync';
+import { isInsideSyntaxCodeBlock } from './code-blocks';
+import { getHiddenFrontmatter } from './front-matter-block';
+import { getHiddenHeadingPrefixLength } from './heading-levels';
+
+/** Keeps the caret, typing and input methods out of what live preview hides. */
+export const inputGuard = (): Extension => [visibleCaretFilter, compositionStart, writerInputGuardFilter];
+
+/** Where a line's text begins for the writer: after the hidden marker of a heading. In a code block "#" is text. */
+export function headingTextStart(state: EditorState, line: Line): number {
+  const hidden = getHiddenHeadingPrefixLength(line.text);
+  return hidden > 0 && !isInsideSyntaxCodeBlock({ state }, line.from) ? line.from + hidden : line.from;
+}
+
+/** The nearest place for a caret where the writer sees it: after the hidden text that holds it. */
+function visiblePosition(state: EditorState, pos: number): number {
+  const at = Math.max(pos, getHiddenFrontmatter(state.doc)?.endOffset ?? 0);
+  return Math.max(at, headingTextStart(state, state.doc.lineAt(at)));
+}
+
+/**
+ * A caret that gets before or into hidden text, say by a click or by moving up, goes on to what follows.
+ * So typing starts in the right place from the first key, and an input method is never moved while it composes.
+ */
+const visibleCaretFilter = EditorState.transactionFilter.of((transaction) => {
+  const { startState, selection, docChanged } = transaction;
+  if (!selection || docChanged) return transaction;
+  const ranges = selection.ranges.map((range) => {
+    const pos = range.empty ? visiblePosition(startState, range.head) : range.head;
+    return pos === range.head ? range : EditorSelection.cursor(pos);
+  });
+  if (ranges.every((range, index) => range === selection.ranges[index])) return transaction;
+  return [transaction, { selection: EditorSelection.create(ranges, selection.mainIndex) }];
+});
+
+/** The same for a caret that no transaction put there, as when a chapter opens at its start. */
+function showCaret(view: EditorView): void {
+  const { main } = view.state.selection;
+  if (main.empty && visiblePosition(view.state, main.head) !== main.head) {
+    view.dispatch({ selection: view.state.selection });
+  }
+}
+
+/**
+ * An input method begins in visible text, and beside hidden text without a selection: there the browser splits
+ * the text that takes a selection's place, and what was composed so far would stay beside the result.
+ */
+const compositionStart = EditorView.domEventObservers({
+  focus: (_event, view) => showCaret(view),
+  compositionstart: (_event, view) => {
+    const { main } = view.state.selection;
+    if (!main.empty && isBesideHidden(view, main.from)) {
+      view.dispatch(view.state.replaceSelection(''), { userEvent: 'delete.selection' });
+    }
+    showCaret(view);
+  },
+});
+
+function isBesideHidden(view: EditorView, pos: number): boolean {
+  return view.state.facet(EditorView.atomicRanges).some((hidden) => {
+    const range = hidden(view).iter(pos);
+    return range.value !== null && range.from <= pos;
+  });
+}
+
+/**
+ * Typed text that would land in hidden text goes to the first visible place after it, and no deletion joins
+ * the first line of the body to the hidden front matter.
+ */
+const writerInputGuardFilter = EditorState.transactionFilter.of((transaction) => {
+  const { startState } = transaction;
+  if (!transaction.docChanged || transaction.annotation(externalSyncAnnotation)) return transaction;
+  const edits: { from: number; to: number; insert: Text }[] = [];
+  transaction.changes.iterChanges((from, to, _fromB, _toB, insert) => edits.push({ from, to, insert }));
+  const { from, to, insert } = edits[0]!;
+  const removes = to > from;
+  if (removes && from > 0 && from === getHiddenFrontmatter(startState.doc)?.to) {
+    const lineBreak = ChangeSet.of({ from, insert: '\n' }, transaction.newDoc.length);
+    return [
+      transaction,
+      { changes: lineBreak, selection: transaction.newSelection.map(lineBreak, 1), sequential: true },
+    ];
+  }
+  if (!transaction.isUserEvent('input.type') || edits.length > 1 || removes) return transaction;
+  const target = visiblePosition(startState, from);
+  if (target === from) return transaction;
+  return {
+    changes: { from: target, insert },
+    selection: EditorSelection.cursor(target + insert.length),
+    scrollIntoView: true,
+    userEvent: transaction.annotation(Transaction.userEvent),
+  };
+});
