@@ -1,6 +1,6 @@
 /**
  * The order in which folders and files are shown: by Chinese collation, with numbers compared as
- * numbers, also the Chinese ones of volumes and chapters (第二章 before 第十章).
+ * numbers, also the Chinese ones of volumes and chapters (第二章 before 第十章, 卷一 before 卷二).
  */
 export function compareNames(a: string, b: string): number {
   return collator.compare(withDigits(a), withDigits(b)) || collator.compare(a, b);
@@ -11,11 +11,12 @@ export const compareText = new Intl.Collator('zh-CN').compare;
 
 const collator = new Intl.Collator('zh-CN', { numeric: true });
 
-const ORDINAL = /第([〇零一二两三四五六七八九十百千万]+)(?=[卷章回节部篇集幕话])/g;
+const ORDINAL =
+  /(?<=第)[〇零一二两三四五六七八九十百千万]+(?=[卷章回节部篇集幕话])|(?<=(?:^|\/)卷)[〇零一二两三四五六七八九十百千万]+/g;
 const DIGITS = '零一二三四五六七八九';
 const UNITS: Record<string, number> = { 十: 10, 百: 100, 千: 1000 };
 
-const withDigits = (name: string) => name.replace(ORDINAL, (_, numeral: string) => `第${readNumeral(numeral)}`);
+const withDigits = (name: string) => name.replace(ORDINAL, (numeral) => `${readNumeral(numeral)}`);
 
 /** Reads both 一百二十三 and 一二三. */
 function readNumeral(numeral: string): number {

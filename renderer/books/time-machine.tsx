@@ -1,5 +1,5 @@
 import './time-machine.css';
-import { type KeyboardEvent, memo, startTransition, useEffect, useEffectEvent, useMemo, useState } from 'react';
+import { type KeyboardEvent, memo, startTransition, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { ClockCounterClockwise } from '#icon/ClockCounterClockwise';
 import { X } from '#icon/X';
 import type { TimeMachineSnapshot, TimeMachineSnapshotContent } from '#shared/records/time-machine';
@@ -28,13 +28,26 @@ const PURPOSE = '查看/回退过往版本，不等同于保存当前原稿';
 
 /** The kept versions of a chapter, to compare with its text, to copy and to restore. */
 export function TimeMachineDrawer(props: TimeMachineDrawerProps) {
-  // Escape closes it, unless something else was opened since; a press elsewhere never does.
-  useDismissal(true, () => [document.documentElement], props.onClose);
-  // A version of one chapter must never be offered for another.
-  return <Drawer key={`${props.bookRoot}\n${props.relPath}`} {...props} />;
+  const drawer = useRef<HTMLElement>(null);
+  // Unlike a menu it stays open when something else is pressed.
+  useDismissal(
+    true,
+    () => [drawer.current],
+    (by) => by === 'escape' && props.onClose(),
+  );
+  return (
+    <aside
+      ref={drawer}
+      className={`drawer qv-tm-drawer ${props.overlay ? 'is-floating' : ''}`}
+      aria-label="本章历史快照"
+    >
+      {/* A version of one chapter must never be offered for another. */}
+      <Versions key={`${props.bookRoot}\n${props.relPath}`} {...props} />
+    </aside>
+  );
 }
 
-function Drawer({ overlay, bookId, bookRoot, relPath, document, ...props }: TimeMachineDrawerProps) {
+function Versions({ bookId, bookRoot, relPath, document, ...props }: TimeMachineDrawerProps) {
   const api = bookRoot ? globalThis.novelApi?.timeMachine : undefined;
   const [versions, setVersions] = useState<TimeMachineSnapshot[]>([]);
   const [loading, setLoading] = useState(api !== undefined);
@@ -99,7 +112,7 @@ function Drawer({ overlay, bookId, bookRoot, relPath, document, ...props }: Time
   }
 
   return (
-    <aside className={`drawer qv-tm-drawer ${overlay ? 'is-floating' : ''}`} aria-label="本章历史快照">
+    <>
       <header className="drawer-head">
         <ClockCounterClockwise className="icon" />
         <h2 title={PURPOSE}>历史快照</h2>
@@ -152,7 +165,7 @@ function Drawer({ overlay, bookId, bookRoot, relPath, document, ...props }: Time
           </footer>
         </>
       )}
-    </aside>
+    </>
   );
 }
 

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent } from 'react';
 
-/** What floats now, the latest last. */
-const floating: object[] = [];
+/** Whether each thing that is open is on the page now, which it isn't in a hidden tab; the latest last. */
+const floating: (() => boolean)[] = [];
 
 /**
  * While something floats over the page, a press outside of the `inside` elements closes it, and so does
@@ -24,12 +24,13 @@ export function useDismissal(
     event.stopImmediatePropagation();
     close('escape');
   });
+  const isShown = useEffectEvent(() => inside().some((element) => element?.isConnected));
   useEffect(() => {
     if (!isOpen) return;
-    const mine = {};
+    const mine = () => isShown();
     floating.push(mine);
     const escapeMine = (event: KeyboardEvent) => {
-      if (floating.at(-1) === mine) escaped(event);
+      if (floating.findLast((isShown) => isShown()) === mine) escaped(event);
     };
     window.addEventListener('mousedown', pressed, true);
     window.addEventListener('keydown', escapeMine, true);
