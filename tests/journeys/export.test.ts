@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -6,26 +6,20 @@ import { Program } from './harness';
 
 let program: Program;
 let target: string;
-beforeAll(async () => {
+beforeAll(() => {
   const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
   target = join(home, '渡口.txt');
-  program = await Program.start({ home, dialogs: [{ path: target }] });
+  program = Program.start({ home, dialogs: [{ path: target }] });
 });
 afterAll(() => program?.stop());
 
 test('unsaved chapters are saved before the chosen volumes are exported', async () => {
-  const page = await program.mainPage();
-  const book = join(program.documents, '渡口');
-  for (const [volume, text] of Object.entries({ 上卷: '雪落了一夜。', 下卷: '灯亮了。' })) {
-    mkdirSync(join(book, '正文', volume), { recursive: true });
-    writeFileSync(join(book, '正文', volume, '第1章.md'), text);
-  }
-  await page.evaluate(async (path) => {
-    await window.novelApi!.settings.updateApp({ autoSaveEnabled: false });
-    await window.novelApi!.bookshelf.importLocalBook(path);
-  }, book);
-  await page.getByTitle('重新扫描书架目录').click();
-  await page.getByTitle('打开《渡口》').click();
+  const shelf = await program.mainPage();
+  await shelf.evaluate(() => window.novelApi!.settings.updateApp({ autoSaveEnabled: false }));
+  const page = await program.openBook('渡口', [
+    ['正文/上卷/第1章.md', '雪落了一夜。'],
+    ['正文/下卷/第2章.md', '灯亮了。'],
+  ]);
   await page.locator('.cm-content').click();
   await page.keyboard.press('ControlOrMeta+Home');
   await page.keyboard.type('天亮以前，');

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import type {} from '../../renderer/state/bridge';
 
@@ -58,6 +58,20 @@ export class Program {
   /** The page of the main window. */
   mainPage(): Promise<Page> {
     return this.#page('the main window', (fragment) => !fragment.startsWith('popout'));
+  }
+
+  /** Puts a book with these documents on the shelf and opens it in the main window. */
+  async openBook(title: string, documents: Iterable<[relPath: string, text: string]>): Promise<Page> {
+    const book = join(this.documents, title);
+    for (const [relPath, text] of documents) {
+      mkdirSync(dirname(join(book, relPath)), { recursive: true });
+      writeFileSync(join(book, relPath), text);
+    }
+    const page = await this.mainPage();
+    await page.evaluate((path) => window.novelApi!.bookshelf.importLocalBook(path), book);
+    await page.getByTitle('重新扫描书架目录').click();
+    await page.getByTitle(`打开《${title}》`).click();
+    return page;
   }
 
   /** The page of the pop-out whose route begins like this, such as "popout?file=". */

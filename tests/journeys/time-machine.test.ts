@@ -1,23 +1,17 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Program } from './harness';
 
 let program: Program;
-beforeAll(async () => {
-  program = await Program.start();
+beforeAll(() => {
+  program = Program.start();
 });
 afterAll(() => program?.stop());
 
 test('a chapter goes back to what it was, and what it was a moment ago can be had back too', async () => {
-  const page = await program.mainPage();
-  const book = join(program.documents, '渡口');
-  const chapter = join(book, '正文/第1章.md');
-  mkdirSync(join(book, '正文'), { recursive: true });
-  writeFileSync(chapter, '雪落了一夜。\n\n渡口没有船。\n');
-  await page.evaluate((path) => window.novelApi!.bookshelf.importLocalBook(path), book);
-  await page.getByTitle('重新扫描书架目录').click();
-  await page.getByTitle('打开《渡口》').click();
+  const page = await program.openBook('渡口', [['正文/第1章.md', '雪落了一夜。\n\n渡口没有船。\n']]);
+  const chapter = join(program.documents, '渡口/正文/第1章.md');
 
   const editor = page.locator('.cm-content');
   const write = async (text: string) => {

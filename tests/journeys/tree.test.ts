@@ -1,35 +1,29 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Program } from './harness';
 
 let program: Program;
 let page: Page;
-let book: string;
+let volume: string;
 
 beforeAll(async () => {
-  program = await Program.start();
-  page = await program.mainPage();
-  book = join(program.documents, '渡口');
-  write('正文/上卷/第1章 雪夜.md', '雪落了一夜。');
-  write('正文/上卷/第2章 借灯.md', '她提着空灯上山。');
-  write('正文/上卷/第3章 渡口.md', '渡口没有船。');
-  write('人物/温伯.md', '守灯的老人。');
-  await page.evaluate((path) => window.novelApi!.bookshelf.importLocalBook(path), book);
-  await page.getByTitle('重新扫描书架目录').click();
-  await page.getByTitle('打开《渡口》').click();
+  program = Program.start();
+  volume = join(program.documents, '渡口/正文/上卷');
+  page = await program.openBook('渡口', [
+    ['正文/上卷/第1章 雪夜.md', '雪落了一夜。'],
+    ['正文/上卷/第2章 借灯.md', '她提着空灯上山。'],
+    ['正文/上卷/第3章 渡口.md', '渡口没有船。'],
+    ['人物/温伯.md', '守灯的老人。'],
+  ]);
 });
 afterAll(() => program?.stop());
 
-function write(relPath: string, text: string): void {
-  mkdirSync(dirname(join(book, relPath)), { recursive: true });
-  writeFileSync(join(book, relPath), text);
-}
 const row = (name: string) => page.getByRole('treeitem', { name });
 const tab = (name: string) => page.getByRole('tab', { name });
 const rowNames = () => page.locator('[role=treeitem] > .cut').allTextContents();
-const chapters = () => readdirSync(join(book, '正文/上卷')).sort();
+const chapters = () => readdirSync(volume).sort();
 
 test('chapters are renamed, dragged, numbered, deleted and found, and no folder closes meanwhile', async () => {
   await row('第1章 雪夜').click();
@@ -52,9 +46,9 @@ test('chapters are renamed, dragged, numbered, deleted and found, and no folder 
   await page.getByRole('menuitem', { name: '删除' }).click();
   await page.getByRole('button', { name: '删除', exact: true }).click();
   await row('第02章_渡口').waitFor({ state: 'detached' });
-  expect(existsSync(join(book, '正文/上卷/第02章_渡口.md'))).toBe(false);
+  expect(existsSync(join(volume, '第02章_渡口.md'))).toBe(false);
 
-  write('正文/上卷/第04章_归人.md', '灯亮了。');
+  writeFileSync(join(volume, '第04章_归人.md'), '灯亮了。');
   await row('第04章_归人').waitFor();
   const shown = await rowNames();
   expect(shown).toEqual(['正文', '上卷', '第01章_初雪', '第03章_借灯', '第04章_归人', '人物']);
