@@ -149,7 +149,8 @@ export class Program {
     if (this.#browser?.isConnected()) return this.#browser;
     try {
       const [port] = readFileSync(join(this.userData, 'browser/DevToolsActivePort'), 'utf8').split('\n');
-      this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+      // After a restart this may still be the last browser's port, where nobody answers any more.
+      this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 5000 });
       return this.#browser;
     } catch {
       return null;
