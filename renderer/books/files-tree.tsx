@@ -91,6 +91,9 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
     rangeExtractor: (range) => withIndex(defaultRangeExtractor(range), at),
     overscan: 12,
     paddingEnd: 8,
+    // What is brought into view shows with the row behind it.
+    scrollPaddingStart: ROW,
+    scrollPaddingEnd: ROW,
     initialRect: { width: 250, height: 420 },
   });
   const showCurrent = useEffectEvent(() => {
