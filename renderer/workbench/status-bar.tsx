@@ -42,7 +42,7 @@ export function StatusBar() {
           <span className="cut">《{book.title}》</span>
         </span>
       )}
-      {mode && <span className="status-note">{MODES[mode]}</span>}
+      {mode && <span className="status-note status-mode">{MODES[mode]}</span>}
     </footer>
   );
 }
