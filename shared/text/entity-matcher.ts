@@ -153,7 +153,7 @@ function foldCase(unit: number): number {
   return lower.length === 1 ? lower.charCodeAt(0) : unit;
 }
 
-const slashed = (path: string) => path.replaceAll('\\', '/');
+const slashed = (path: string) => (path.includes('\\') ? path.replaceAll('\\', '/') : path);
 
 /** What is not searched, in order, without overlap. */
 function hiddenSpans(text: string, options: EntityMatchOptions): TextRange[] {

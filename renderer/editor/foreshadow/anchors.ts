@@ -45,15 +45,22 @@ export class AnchoredText {
 
   /** From an offset in the document to what stands there in the visible text. */
   #visible(offset: number): number {
-    return this.#tags.reduce((at, { from, to }) => at - Math.max(0, Math.min(to, offset) - from), offset);
+    let at = offset;
+    for (const { from, to } of this.#tags) {
+      if (from >= offset) break;
+      at -= Math.min(to, offset) - from;
+    }
+    return at;
   }
 
   /** The way back; tags that stand exactly there are passed only when asked to. */
   #written(offset: number, pastTags: boolean): number {
-    return this.#tags.reduce(
-      (at, { from, to }) => (from < at || (pastTags && from === at) ? at + to - from : at),
-      offset,
-    );
+    let at = offset;
+    for (const { from, to } of this.#tags) {
+      if (from > at || (from === at && !pastTags)) break;
+      at += to - from;
+    }
+    return at;
   }
 }
 
