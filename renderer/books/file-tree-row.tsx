@@ -173,7 +173,8 @@ function RenameField({ node, onEnd }: { node: WorkspaceTreeNode; onEnd: (typed: 
       defaultValue={displayName(node.name, node)}
       aria-label={`重命名「${node.name}」`}
       spellCheck={false}
-      onClick={(event) => event.stopPropagation()}
+      onClick={stop}
+      onContextMenu={stop}
       onBlur={(event) => end(event.target.value)}
       onKeyDown={(event) => {
         if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;

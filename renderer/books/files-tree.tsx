@@ -100,11 +100,12 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
     if (at >= 0) virtualizer.scrollToIndex(at, { align: 'auto' });
   });
   useLayoutEffect(() => {
-    if (current) showCurrent();
+    if (current && !current.isPressed) showCurrent();
   }, [current]);
 
-  const select = (row: TreeRow | undefined) => row && setCurrent({ id: row.node.id });
-  const drag = useTreeDrag(rows, virtualizer, select);
+  const select = (row: TreeRow | null | undefined) => row && setCurrent({ id: row.node.id });
+  const selectPressed = (row: TreeRow | undefined) => row && setCurrent({ id: row.node.id, isPressed: true });
+  const drag = useTreeDrag(rows, virtualizer, selectPressed);
   useImperativeHandle(ref, () => ({
     revealActiveFile: state.revealActiveFile,
     collapseAll: () => setOpen(new Set()),
@@ -131,7 +132,7 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
   }, [setOpen, endEditing]);
 
   const press = (row: TreeRow, keepOthers: boolean) => {
-    select(row);
+    selectPressed(row);
     if (row.node.kind === 'file') return openDocument(row.node);
     const isAlone = !keepOthers && (isBookRoot(row, mode) || isTopCategory(row, mode));
     if (isAlone && isBookRoot(row, mode) && !open.has(row.node.id)) followOpenedBook(row.node);
@@ -158,7 +159,7 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
   const menuAsked = (event: MouseEvent) => {
     event.preventDefault();
     const row = rowOf(event.target);
-    select(row);
+    selectPressed(row);
     // The menu key speaks of no place; the current row has one.
     const place = event.button === 2 ? null : document.getElementById(currentRowId)?.getBoundingClientRect();
     const at = place ? { x: place.left + 24, y: place.bottom } : { x: event.clientX, y: event.clientY };
@@ -202,7 +203,7 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
         if (row.node.kind === 'file') return;
         return isOpen ? go(at + 1) : () => setOpen(toggleFolder(open, row, 'keep'));
       case 'ArrowLeft':
-        return isOpen ? () => setOpen(toggleFolder(open, row, 'keep')) : () => select(row.parent ?? undefined);
+        return isOpen ? () => setOpen(toggleFolder(open, row, 'keep')) : () => select(row.parent);
       case 'Enter':
       case ' ':
         return () => press(row, ctrlKey || metaKey);

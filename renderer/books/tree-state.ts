@@ -12,13 +12,18 @@ import {
   visibleRows,
 } from './tree-model';
 
+/** The entry that the keyboard works on. A press leaves the rows where they are, everything else brings it into view. */
+interface CurrentEntry {
+  id: string;
+  isPressed?: boolean;
+}
+
 /** What the tree of a workspace shows. The folders that are open stay so when the workspace changes. */
 export function useTreeState(snapshot: WorkspaceSnapshot) {
   const { mode } = snapshot;
   const tree = useMemo(() => filterHiddenBookMemoryFiles(snapshot), [snapshot]);
   const [open, setOpen] = useState<OpenFolders>(new Set());
-  /** The entry that the keyboard works on. Another object for the same entry brings it into view again. */
-  const [current, setCurrent] = useState<{ id: string } | null>(null);
+  const [current, setCurrent] = useState<CurrentEntry | null>(null);
   const [editingId, setEditingId] = useState<string | null>(null);
   /** An entry that is getting another name, and shows it already. */
   const [renaming, setRenaming] = useState<{ id: string; name: string } | null>(null);
