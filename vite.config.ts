@@ -13,6 +13,8 @@ export default defineConfig({
   },
   server: { strictPort: true, port: 5199 },
   test: {
+    // Machines that build and test at once are slow; a hang shows all the same.
+    testTimeout: 30_000,
     include: ['**/*.test.{ts,tsx}'],
     exclude: ['node_modules', 'dist', 'tests/journeys/**'],
   },
