@@ -36,7 +36,8 @@ test('each window hears of what it shows', () => {
     selectEventsForWindow(events, binding, activeRoot).map(({ relPath }) => relPath);
 
   expect(heard(null)).toEqual(paths);
-  expect(heard(null, bookRoot)).toEqual([]);
+  // The same files, as a book that is opened by itself knows them.
+  expect(heard(null, bookRoot)).toEqual(['正文/1.md', '正文/2.md', '.quilvane/cards.json', '.quilvane/board.json']);
   expect(heard(null, null)).toEqual([]);
   expect(heard(file)).toEqual(['甲/正文/1.md']);
   expect(heard({ ...file, bookRoot: null })).toEqual([]);

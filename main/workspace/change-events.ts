@@ -4,6 +4,7 @@ import type { WorkspaceChangeEvent } from '#shared/records/workspace';
 import type { PopoutBinding } from '../app';
 import { assertInsideBook, verifyUnredirectedDir } from './access';
 import { isSameOrInside, samePathString } from './paths';
+import { relPathFrom } from './rel-paths';
 
 /**
  * What a window may hear of changes on the disk: the main window all of its workspace (its binding
@@ -16,7 +17,11 @@ export function selectEventsForWindow(
   activeRoot: string | null,
 ): WorkspaceChangeEvent[] {
   const root = binding ? binding.workspaceRoot : activeRoot;
-  const ofWorkspace = events.filter((event) => root !== null && samePathString(event.workspaceRoot, root));
+  if (!root) return [];
+  const ofWorkspace = events.flatMap((event) => {
+    const relPath = relPathFrom(root, event.workspaceRoot, event.relPath);
+    return relPath === null ? [] : [{ ...event, relPath, workspaceRoot: root }];
+  });
   if (!binding || ofWorkspace.length === 0) return ofWorkspace;
   const workspace = verifyUnredirectedDir(binding.workspaceRoot);
   const book = binding.bookRoot && verifyUnredirectedDir(binding.bookRoot);

@@ -1,8 +1,9 @@
-import { extname } from 'node:path';
+import { extname, join, relative, sep } from 'node:path';
 import { isAbsolutePath } from '#shared/document-file';
 import { ALLOWED_EXTENSIONS, type DocumentExtension } from '#shared/records/workspace';
 import { SandboxError } from '../errors';
 import { assertSafePathInput } from './path-guards';
+import { isStrictlyInside, samePathString } from './paths';
 
 /** Folders of other programs and of this one, which are neither listed nor reached as documents. */
 export const FORBIDDEN_SYSTEM_SEGMENTS: readonly string[] = [
@@ -29,6 +30,16 @@ export function assertValidWorkspaceRelParts(relPath: unknown, platform = proces
 
 /** The one form of such a path, with "/" between its segments. */
 export const normalizeWorkspaceRelPath = (relPath: unknown): string => assertValidWorkspaceRelParts(relPath).join('/');
+
+/**
+ * What a path of one workspace is in another; null when it lies outside. A vault and a book of it
+ * that is opened by itself know the same document by two paths. The roots are real paths.
+ */
+export function relPathFrom(root: string, workspaceRoot: string, relPath: string): string | null {
+  if (samePathString(root, workspaceRoot)) return relPath;
+  const path = join(workspaceRoot, relPath);
+  return isStrictlyInside(root, path) ? relative(root, path).split(sep).join('/') : null;
+}
 
 /** Refuses the names that a listing hides, and those that stand for something else than a file. */
 export function assertReachableName(name: string, platform = process.platform): void {

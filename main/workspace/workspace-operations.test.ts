@@ -112,6 +112,23 @@ test('a pop-out sees its own book and cannot switch', async () => {
   expect(runtime.getActiveRoot()).toBe(vault);
 });
 
+test('a document’s window opened from the vault keeps step with the book opened by itself', async () => {
+  const book = join(vault, '甲');
+  await open(vault);
+  const popout = openFile('甲/正文/序.md');
+  await open(book);
+  await ask(popout, 'file:write', { relPath: '甲/正文/序.md', content: '二' });
+  await ask(main, 'file:write', { relPath: '正文/序.md', content: '三' });
+  const told = (window: ScriptedWindow) => heardBy(window, 'workspace:changed').flat();
+  expect(told(main)).toEqual([{ type: 'change', relPath: '正文/序.md', workspaceRoot: book }]);
+  expect(told(popout)).toEqual([{ type: 'change', relPath: '甲/正文/序.md', workspaceRoot: vault }]);
+
+  await ask(main, 'file:rename', { relPath: '正文/序.md', newName: '开篇.md' });
+  const pairs = [{ from: '甲/正文/序.md', to: '甲/正文/开篇.md' }];
+  expect(heardBy(popout, 'workspace:entriesRenamed')).toEqual([{ workspaceRoot: vault, pairs }]);
+  expect((await ask(popout, 'file:read', '甲/正文/开篇.md')).ok).toBe(true);
+});
+
 test('every window hears of a new theme', async () => {
   const popout = openFile('甲/正文/序.md');
   await ask(popout, 'workspace:setTheme', 'sepia');

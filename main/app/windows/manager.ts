@@ -11,6 +11,7 @@ import {
   isSameOrInside,
   isStrictlyInside,
   normalizeWorkspaceRelPath,
+  relPathFrom,
   samePathString,
   verifyUnredirectedDir,
 } from '../../workspace';
@@ -177,7 +178,9 @@ export class MainWindowManager {
   /** The documents of a workspace that hold unsaved edits in a pop-out. */
   getDirtyPopoutPaths(workspaceRoot: string): string[] {
     return [...this.#popouts.values()].flatMap(({ binding, hasUnsavedEdits }) =>
-      hasUnsavedEdits && binding.kind === 'file' && binding.workspaceRoot === workspaceRoot ? binding.relPath : [],
+      hasUnsavedEdits && binding.kind === 'file'
+        ? (relPathFrom(workspaceRoot, binding.workspaceRoot, binding.relPath) ?? [])
+        : [],
     );
   }
 
@@ -203,9 +206,10 @@ export class MainWindowManager {
     const activeRoot = this.deps.getActiveWorkspaceRoot();
     this.broadcastToEach('workspace:entriesRenamed', (binding) => {
       const openRoot = binding ? binding.workspaceRoot : activeRoot && canonicalizePath(activeRoot);
-      if (!openRoot || !samePathString(openRoot, root)) return null;
-      const touching = binding ? pairs.filter((pair) => touchesBinding(pair, binding)) : pairs;
-      return touching.length > 0 ? { workspaceRoot: root, pairs: touching } : null;
+      if (!openRoot) return null;
+      const known = renamesFrom(openRoot, root, pairs);
+      const touching = binding ? known.filter((pair) => touchesBinding(pair, binding)) : known;
+      return touching.length > 0 ? { workspaceRoot: openRoot, pairs: touching } : null;
     });
   }
 
@@ -231,8 +235,9 @@ export class MainWindowManager {
     const liveRoot = verifyUnredirectedDir(workspaceRoot);
     if (!liveRoot) return;
     for (const popout of this.#popouts.values()) {
-      if (popout.binding.kind !== 'file' || !samePathString(popout.binding.workspaceRoot, liveRoot)) continue;
-      const next = computeRemappedPopoutFileBinding(popout.binding, pairs);
+      const { binding } = popout;
+      const known = renamesFrom(binding.workspaceRoot, liveRoot, pairs);
+      const next = binding.kind === 'file' && computeRemappedPopoutFileBinding(binding, known);
       if (!next) continue;
       popout.binding = next;
       popout.window.setRoute(fileRoute(next.relPath));
@@ -301,6 +306,13 @@ const sameBinding = (a: PopoutBinding, b: PopoutBinding) =>
   samePathString(a.workspaceRoot, b.workspaceRoot) &&
   samePathString(a.bookRoot ?? '', b.bookRoot ?? '') &&
   (a.kind === 'board' || b.kind === 'board' || a.relPath === b.relPath);
+
+/** The renames as another workspace knows them; those outside it are left out. */
+const renamesFrom = (root: string, workspaceRoot: string, pairs: readonly RenamePair[]): RenamePair[] =>
+  pairs.flatMap((pair) => {
+    const [from, to] = [pair.from, pair.to].map((path) => relPathFrom(root, workspaceRoot, path));
+    return from && to ? [{ from, to }] : [];
+  });
 
 function touchesBinding(pair: RenamePair, binding: PopoutBinding): boolean {
   const paths = [pair.from, pair.to];
