@@ -14,10 +14,11 @@ export interface VisibleEntry {
 /**
  * What the application shows of a folder, in no order. Hidden entries are left out, and so are links
  * that lead out of `within`; both folders are real paths. Only links cost a look at the entry itself.
+ * A folder that has gone holds nothing: whoever lists a workspace lets others work in between.
  */
 export function readVisibleEntries(realDir: string, within: string): VisibleEntry[] {
   const entries: VisibleEntry[] = [];
-  for (const entry of readdirSync(realDir, { withFileTypes: true })) {
+  for (const entry of listIfThere(realDir)) {
     const { name } = entry;
     if (name.startsWith('.') || FORBIDDEN_SYSTEM_SEGMENTS.includes(name)) continue;
     if (entry.isDirectory() || entry.isFile()) {
@@ -28,6 +29,15 @@ export function readVisibleEntries(realDir: string, within: string): VisibleEntr
     }
   }
   return entries;
+}
+
+function listIfThere(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    throw error;
+  }
 }
 
 /** Nothing for a link that leads nowhere, or to neither folder nor file. */

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { WorkspaceTreeNode } from '#shared/records/workspace';
+import { readVisibleEntries } from './entries';
 import { storeFolderOrder } from './order';
 import { realPath } from './paths';
 import { buildScopedWorkspaceSnapshot, buildWorkspaceSnapshot, buildWorkspaceTree } from './tree';
@@ -80,6 +81,13 @@ test('links are followed inside a book only, and never round in circles', async 
     '外/回来/1.md@.',
     '外/2.md@.',
   ]);
+});
+
+test('a folder that moves away while the workspace is listed fails nothing', async () => {
+  make('甲/1.md');
+  const [book] = readVisibleEntries(root, root);
+  renameSync(join(root, '甲'), join(root, '乙'));
+  expect(readVisibleEntries(book!.path, root)).toEqual([]);
 });
 
 test('a window whose book has moved away is shown nothing', async () => {
