@@ -45,7 +45,10 @@ export async function deleteBook(
   if (realPath(path) !== realBookRoot || identityOf(path) !== identity) {
     throw new SandboxError('DIR_IDENTITY_CHANGED', '目标目录身份在删除前发生变化，已中止操作');
   }
-  await moveToTrash(realBookRoot);
+  await moveToTrash(realBookRoot).catch((error: unknown) => {
+    console.error('[Quilvane] the trash did not take a book:', error);
+    throw new SandboxError('TRASH_UNAVAILABLE', '系统回收站接口不可用');
+  });
   followUp('forgetting a deleted book', () => forgetBook(shelf.settingsStore, realBookRoot));
 }
 

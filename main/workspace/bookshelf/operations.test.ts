@@ -181,6 +181,19 @@ test('deleting the open book closes it; a deletion that fails leaves it open and
   expect([activeRoot, settingsStore.load().standaloneBookPaths]).toEqual([null, undefined]);
 });
 
+test('a book that the trash does not take stays where it is', async () => {
+  const book = writeBook(join(folder, '独行'));
+  await ask('importLocalBook', book);
+  host.shell.moveToTrash = async () => Promise.reject(new Error('no trash on this disk'));
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  expect(await ask('deleteBook', { bookRoot: book })).toMatchObject({
+    code: 'TRASH_UNAVAILABLE',
+    error: '系统回收站接口不可用',
+  });
+  log.mockRestore();
+  expect(titles(await ask('list'))).toEqual(['独行']);
+});
+
 test.runIf(process.platform === 'linux')('folders that are more than a book are never deleted', () => {
   const inData = join(folder, 'data');
   for (const [target, message] of [
