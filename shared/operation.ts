@@ -36,6 +36,6 @@ export type PathRequest = string | { relPath: string; workspaceRoot: string };
 export const withRoot = (relPath: string, workspaceRoot?: string): PathRequest =>
   workspaceRoot ? { relPath, workspaceRoot } : relPath;
 
-/** What `withRoot` has packed. */
+/** What `withRoot` has packed; a path that is none at all is left for the checks of paths to refuse. */
 export const readPathRequest = (request: PathRequest): { relPath: string; workspaceRoot?: string } =>
-  typeof request === 'string' ? { relPath: request } : request;
+  typeof request === 'object' && request ? request : { relPath: request };

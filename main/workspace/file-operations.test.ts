@@ -89,6 +89,7 @@ test('a save is told to the other windows and known as the application’s own',
   expect(await ask(main, 'file:write', { relPath, content: '三', expectedHash: '' })).toEqual(refused('CONFLICT'));
   expect(told).toEqual([]);
   expect(await ask(main, 'file:read', relPath)).toMatchObject({ data: { content: '二' } });
+  expect(await ask(main, 'file:read', null)).toEqual(refused('INVALID_PATH'));
   expect(await ask(main, 'file:read', { relPath, workspaceRoot: join(vault, '甲') })).toEqual(
     refused('STALE_WORKSPACE'),
   );

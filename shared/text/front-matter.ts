@@ -59,8 +59,7 @@ function readFields(text: string): Field[] {
     const item = /^\s+-\s+(.*)$/.exec(line)?.[1];
     if (open && item !== undefined) {
       const name = unquote(item.trim());
-      if (typeof open.value === 'string') open.value = [];
-      if (name) open.value.push(name);
+      if (name) open.value = [...open.value, name];
       continue;
     }
     open = undefined;
