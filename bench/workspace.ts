@@ -1,8 +1,15 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { AppSettingsStore } from '../main/app';
 import { startBookScans } from '../main/book';
-import { buildWorkspaceSnapshot, listBookshelfCatalog, searchWorkspaceFiles } from '../main/workspace';
+import {
+  BookTimeMachineService,
+  buildWorkspaceSnapshot,
+  listBookshelfCatalog,
+  searchWorkspaceFiles,
+  writeWorkspaceFile,
+} from '../main/workspace';
 import { type Bench, pause, time, walk } from './measure';
 import { LAST_WORDS, writeNovel } from './novel';
 
@@ -32,6 +39,19 @@ const bench: Bench = async (folder) => {
     return list();
   };
 
+  const history = new BookTimeMachineService(join(folder, 'data/time-machine'));
+  let saves = 0;
+  /** The longest chapter that can be opened, as the editor saves it. */
+  const save = async () => {
+    const content = `${++saves}${'雨'.repeat(690_000)}`;
+    writeWorkspaceFile(novel, '正文/长.md', content);
+    await setImmediate();
+    history.recordSnapshot({ bookRoot: novel, relPath: '正文/长.md', content, trigger: 'save' });
+  };
+
+  const saving = await pause('saving the longest chapter', save);
+  history.closeAll();
+
   const walked = { floor: 'a walk with stat', floorMs: await time(() => walk(novel)), atMost: 3 };
   const readAll = () => walk(vault, (file) => readFileSync(file, 'utf8'));
   return [
@@ -48,6 +68,7 @@ const bench: Bench = async (folder) => {
     await pause('opening ten', openVault),
     await pause('searching ten', search),
     await pause('listing ten anew', listAnew),
+    saving,
   ];
 };
 
