@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { setTimeout } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { findBrowser } from '../host/browser/find';
 import { Program } from '../tests/journeys/harness';
@@ -28,7 +29,7 @@ async function timeToWindow(folder: string): Promise<Measurement[]> {
   const bare = ['--app=data:text/html,hello', '--no-first-run', `--user-data-dir=${join(folder, 'bare')}`, ...asRoot];
   const ours: number[] = [];
   const floor: number[] = [];
-  for (let run = 0; run < 10; run++) {
+  for (let run = 0; run < 15; run++) {
     floor.push(await untilWindow(() => spawn(findBrowser() ?? '', bare, { stdio: 'ignore' }), 'SIGTERM'));
     const env = { ...process.env, QUILVANE_USER_DATA: join(folder, 'program') };
     ours.push(await untilWindow(() => spawn(process.execPath, [MAIN], { stdio: 'ignore', env }), 'SIGKILL'));
@@ -55,8 +56,11 @@ async function untilWindow(start: () => ChildProcess, end: NodeJS.Signals): Prom
   while ((await countWindows()) <= before);
   const taken = performance.now() - started;
 
+  // Neither a start under way nor the end of one may slow the next.
+  await setTimeout(300);
   program.kill(end);
   while ((await countWindows()) > before);
+  await setTimeout(300);
   watch.kill();
   return taken;
 }

@@ -30,6 +30,7 @@ function connectPage(): void {
     send({ kind: 'path', id: data.id });
   };
   window.dispatchEvent(new MessageEvent(PORT_EVENT, { ports: [port2] }));
+  send({ kind: 'connected' });
 }
 
 function watchWindow(): void {

@@ -19,9 +19,14 @@ if (window.top === window && location.origin === HOST.origin) {
   window.addEventListener(PORT_EVENT, receivePort, { capture: true, once: true });
 }
 
+/** Of one channel; a page that never listens to it does not collect them for ever. */
+const MOST_EARLY = 20;
+
 function connect(port: MessagePort) {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<{ call(payload: never): void }>>();
+  /** What came before anybody listened to its channel: the page may still be starting. */
+  const early = new Map<string, unknown[]>();
   let lastId = 0;
   const post = (message: ToIsolated) => port.postMessage(message);
 
@@ -35,7 +40,9 @@ function connect(port: MessagePort) {
 
   port.onmessage = ({ data }: MessageEvent<ToPage>) => {
     if (data.kind === 'event') {
-      for (const { call } of [...(listeners.get(data.channel) ?? [])]) notify(call, data.payload);
+      const all = listeners.get(data.channel);
+      if (!all) early.set(data.channel, [...(early.get(data.channel) ?? []), data.payload].slice(-MOST_EARLY));
+      for (const { call } of [...(all ?? [])]) notify(call, data.payload);
       return;
     }
     const reply = waiting.get(data.id);
@@ -52,6 +59,11 @@ function connect(port: MessagePort) {
       const entry = { call };
       const all = listeners.get(channel) ?? new Set();
       listeners.set(channel, all.add(entry));
+      const missed = early.get(channel) ?? [];
+      early.delete(channel);
+      queueMicrotask(() => {
+        for (const payload of missed) if (all.has(entry)) notify(call, payload);
+      });
       return () => all.delete(entry);
     },
   };

@@ -1,6 +1,11 @@
+import { join } from 'node:path';
+import { APP_USER_DATA_DIR_NAME } from '#shared/app';
 import { createBrowserHost } from '../host/browser';
 import packageFile from '../package.json';
-import { Application } from './app/application';
 
 const host = createBrowserHost({ appVersion: packageFile.version });
-await new Application(host, process.env.QUILVANE_USER_DATA).run();
+const userDataPath = process.env.QUILVANE_USER_DATA ?? join(host.getPath('appData'), APP_USER_DATA_DIR_NAME);
+host.warmUp(userDataPath).catch(() => {});
+// Only now: loading it takes a while.
+const { Application } = await import('./app/application');
+await new Application(host, userDataPath).run();

@@ -3,6 +3,8 @@
  * world of its own (`PAGE_WORLD`) that the page's code cannot reach; values cross as JSON.
  */
 export type FromPage =
+  /** From now on the document takes messages. */
+  | { kind: 'connected' }
   | { kind: 'request'; id: number; channel: string; sent?: unknown }
   /** The path is wanted of the file that the page keeps under this id. */
   | { kind: 'path'; id: number }

@@ -20,8 +20,16 @@ export interface BrowserHostOptions {
 }
 
 /** The desktop over an installed browser, which shows the windows and is led through a pipe. */
-export function createBrowserHost(options: BrowserHostOptions): DesktopHost {
+export function createBrowserHost(options: BrowserHostOptions): DesktopHost & Early {
   return new BrowserHost(options);
+}
+
+interface Early {
+  /**
+   * Starts the browser as the first thing of all, so that the rest of the program loads
+   * meanwhile; not when another instance runs. What goes wrong shows in `start`.
+   */
+  warmUp(userDataPath: string): Promise<void>;
 }
 
 /** The built program: beside the back end lie the pages and the scripts of the bridge. */
@@ -30,7 +38,7 @@ const BUILT = fileURLToPath(new URL('..', import.meta.url));
 /** So often within this time (ms) the browser may end under open windows; each time a new start waits longer. */
 const RESTARTS = { most: 5, within: 20_000, pause: 300 };
 
-class BrowserHost implements DesktopHost {
+class BrowserHost implements DesktopHost, Early {
   readonly platform = process.platform;
   readonly arch = process.arch;
   readonly appVersion: string;
@@ -38,6 +46,7 @@ class BrowserHost implements DesktopHost {
   readonly isPackaged = !process.env.QUILVANE_DEV_URL;
   readonly pageAddress = process.env.QUILVANE_DEV_URL ?? `${PAGE_ORIGIN}/index.html`;
   #userDataPath = '';
+  #lock: ReturnType<typeof acquireInstanceLock> | null = null;
   #browser: Browser | null = null;
   #surroundings: Surroundings | null = null;
   #handler: RequestHandler = () => Promise.reject(new Error('nobody serves requests'));
@@ -71,23 +80,17 @@ class BrowserHost implements DesktopHost {
 
   on: DesktopHost['on'] = (notice, listener) => this.#lifecycle.on(notice, listener);
 
+  async warmUp(userDataPath: string): Promise<void> {
+    this.#userDataPath = userDataPath;
+    if (await this.acquireInstanceLock()) this.#getBrowser().openEarly();
+  }
+
   async start(): Promise<void> {
-    const program = findBrowser();
-    if (!program) throw new Error(NO_BROWSER);
-    if (!hasDisplay() && process.env.QUILVANE_HEADLESS !== '1')
+    if (!hasDisplay() && process.env.QUILVANE_HEADLESS !== '1') {
       console.error('没有可用的显示器：程序在运行，但看不到窗口。');
+    }
+    const browser = this.#getBrowser();
     const script = (name: string) => readFileSync(join(BUILT, 'bridge', `${name}.js`), 'utf8');
-    const browser = new Browser(
-      {
-        program,
-        profile: join(this.#userDataPath, 'browser'),
-        headless: isHeadless(),
-        debugPort: process.env.QUILVANE_DEBUG_PORT,
-      },
-      () => this.#browserEnded(),
-    );
-    browser.openEarly();
-    this.#browser = browser;
     this.#surroundings = {
       pageAddress: this.pageAddress,
       pageFolder: process.env.QUILVANE_DEV_URL ? null : join(BUILT, 'renderer'),
@@ -102,6 +105,16 @@ class BrowserHost implements DesktopHost {
     };
     // An interrupt asks the windows first, like any other quit; a second one does not wait for them.
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => this.quit());
+  }
+
+  #getBrowser(): Browser {
+    if (this.#browser) return this.#browser;
+    const program = findBrowser();
+    if (!program) throw new Error(NO_BROWSER);
+    const profile = join(this.#userDataPath, 'browser');
+    const options = { program, profile, headless: isHeadless(), debugPort: process.env.QUILVANE_DEBUG_PORT };
+    this.#browser = new Browser(options, () => this.#browserEnded());
+    return this.#browser;
   }
 
   quit(): void {
@@ -139,7 +152,8 @@ class BrowserHost implements DesktopHost {
   }
 
   async acquireInstanceLock(): Promise<boolean> {
-    return (await acquireInstanceLock(this.#userDataPath, () => this.#lifecycle.launchedAgain())) !== null;
+    this.#lock ??= acquireInstanceLock(this.#userDataPath, () => this.#lifecycle.launchedAgain());
+    return (await this.#lock) !== null;
   }
 
   readonly dialogs: Dialogs = this.#countQuestions(systemDialogs(this.openDialogWindow, isHeadless()));

@@ -11,6 +11,11 @@ const SEND: keyof PageWorld = 'sendToHost';
 const RECEIVE: keyof PageWorld = 'receive';
 const TAKE_FILE: keyof PageWorld = 'takeFile';
 
+/** A page that never comes does not collect messages for ever. */
+const MOST_HELD = 100;
+
+export type PageMessage = Exclude<FromPage, { kind: 'connected' }>;
+
 /** Who sent a message: the browser vouches for it, the page has no say. */
 export interface PageSender {
   readonly fromMainFrame: boolean;
@@ -24,11 +29,15 @@ export interface PageSender {
 export class PageLink {
   /** The frame of each living document, by the id of its script world. */
   readonly #frames = new Map<number, string>();
+  /** The script world of the document that the window shows now. */
+  #document: number | null = null;
+  /** For the next document, while there is none that takes messages. */
+  #held: ToPage[] = [];
 
   constructor(
     private readonly session: Session,
     private readonly mainFrame: string,
-    private readonly receive: (message: FromPage, sender: PageSender) => void,
+    private readonly receive: (message: PageMessage, sender: PageSender) => void,
   ) {}
 
   /** Before the first document that shall have a bridge. */
@@ -39,11 +48,18 @@ export class PageLink {
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
       this.#frames.delete(executionContextId);
+      if (this.#document === executionContextId) this.#document = null;
     });
-    session.on('Runtime.executionContextsCleared', () => this.#frames.clear());
+    session.on('Runtime.executionContextsCleared', () => {
+      this.#frames.clear();
+      this.#document = null;
+    });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       const frame = this.#frames.get(executionContextId);
-      if (name === SEND && frame) this.receive(JSON.parse(payload), this.#sender(executionContextId, frame));
+      if (name !== SEND || !frame) return;
+      const message = JSON.parse(payload) as FromPage;
+      if (message.kind !== 'connected') this.receive(message, this.#sender(executionContextId, frame));
+      else if (frame === this.mainFrame) this.#connected(executionContextId);
     });
     const wrap = (script: string) => `((HOST) => {${script}\n})(${JSON.stringify(setup)})`;
     await Promise.all([
@@ -55,9 +71,16 @@ export class PageLink {
     ]);
   }
 
-  /** To the document that the window shows now; without one the message is lost. */
+  /** To the document that the window shows now, or as soon as there is one. */
   post(message: ToPage): void {
-    for (const [context, frame] of this.#frames) if (frame === this.mainFrame) this.#post(context, message);
+    if (this.#document === null) this.#held = [...this.#held, message].slice(-MOST_HELD);
+    else this.#post(this.#document, message);
+  }
+
+  #connected(context: number): void {
+    this.#document = context;
+    for (const message of this.#held) this.#post(context, message);
+    this.#held = [];
   }
 
   #post(context: number, message: ToPage): void {

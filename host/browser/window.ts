@@ -1,10 +1,9 @@
-import type { FromPage } from '#shared/page-channel';
 import type { HostWindow, WindowNotices, WindowOptions } from '../index';
 import { Notices } from '../notices';
 import { serveAssets } from './assets';
 import type { BlankPage, OpenedPage } from './browser';
 import { watchHeartbeat } from './heartbeat';
-import { type BridgeScripts, PageLink, type PageSender } from './page-link';
+import { type BridgeScripts, PageLink, type PageMessage, type PageSender } from './page-link';
 import type { Session } from './pipe';
 
 /** What every window needs of its host. */
@@ -89,7 +88,9 @@ export class BrowserWindow implements HostWindow {
   }
 
   send(channel: string, payload?: unknown): void {
-    this.#link?.post({ kind: 'event', channel, payload });
+    if (this.isDestroyed) return;
+    // What is sent before the window is there waits for its page, like everything else.
+    void this.#page.then(() => this.#link?.post({ kind: 'event', channel, payload })).catch(() => {});
   }
 
   show(): void {
@@ -235,7 +236,7 @@ export class BrowserWindow implements HostWindow {
     return this.#send('Runtime.evaluate', { expression, userGesture: true });
   }
 
-  #receive(message: FromPage, sender: PageSender): void {
+  #receive(message: PageMessage, sender: PageSender): void {
     switch (message.kind) {
       case 'request':
         this.around.request(this, sender.fromMainFrame, message.channel, message.sent).then(

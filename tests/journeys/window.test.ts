@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -89,6 +92,25 @@ test('the page learns the path of a file it was given, and none of one it made',
 test('with its last window the program ends', async () => {
   await page.close({ runBeforeUnload: true });
   expect(await program.exitCode()).toBe(0);
+});
+
+test('a page that is still on its way learns what it was told meanwhile', async () => {
+  await program.kill();
+  const server = createServer((request, response) => {
+    if (request.url !== '/') return response.writeHead(404).end();
+    // Its window is there and is asked about its end, before it has a page that could answer.
+    program.process.kill('SIGTERM');
+    response.setHeader('content-type', 'text/html');
+    response.end(`<script>
+      novelApi.onWindowCloseCheck(({ requestId }) => novelApi.window.confirmClose({ requestId, allow: true }));
+    </script>`);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  program = Program.start({ home: program.home, env: { QUILVANE_DEV_URL: `http://127.0.0.1:${port}/` } });
+  expect(await program.exitCode()).toBe(0);
+  expect(program.asked).toEqual([]);
+  server.close();
 });
 
 test('when the browser dies, the window comes back', async () => {
