@@ -20,7 +20,7 @@ import { assertSafePathInput } from './path-guards';
 import { isSameOrInside, isStrictlyInside, realPath, statIfThere } from './paths';
 
 /** A folder of a book of the workspace, by its path inside the book. */
-export function resolveBookTargetDir(workspaceRoot: string, bookRoot: string, dirRelPath: string) {
+function resolveBookTargetDir(workspaceRoot: string, bookRoot: string, dirRelPath: string) {
   const realWorkspace = resolveExistingDir(workspaceRoot, '工作区根目录');
   const realBook = resolveExistingDir(bookRoot, '作品目录');
   if (!isSameOrInside(realWorkspace, realBook)) {
@@ -46,7 +46,7 @@ export function reorderBookDirectory(
   return storeFolderOrder(realBook, dirKey, [...new Set(orderedNames.map(validateOrderEntryName))]);
 }
 
-export function validateOrderEntryName(name: string): string {
+function validateOrderEntryName(name: string): string {
   assertSafePathInput(name, '排序条目');
   const trimmed = name.trim();
   if (!isPlainName(trimmed)) throw new SandboxError('INVALID_PATH', `排序条目名称非法: ${name}`);
@@ -54,7 +54,7 @@ export function validateOrderEntryName(name: string): string {
 }
 
 /** The number at the head of a chapter's file name. */
-export const CHAPTER_PREFIX_RE = /^第\d+章[\s_-]*/;
+const CHAPTER_PREFIX_RE = /^第\d+章[\s_-]*/;
 
 /**
  * Numbers the chapters of a manuscript folder in the order in which they are shown. Either every

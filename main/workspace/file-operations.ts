@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import { stripDocExtension } from '#shared/document-file';
 import { readPathRequest } from '#shared/operation';
-import type { WorkspaceChangeEvent, WorkspaceSnapshot } from '#shared/records/workspace';
 import type { MainWindowManager } from '../app';
 import type { IpcRegistry } from '../ipc';
-import type { FileAccess, FileAccessMode } from './access';
 import { listWorkspaceBooks } from './modes';
 import { normalizeWorkspaceRelPath } from './rel-paths';
+import type { WorkspaceRuntimeController } from './runtime';
+import type { WorkspaceSelfWriteTracker } from './self-writes';
 import type { WorkspaceSyncHooks } from './sync-hooks';
 import { buildWorkspaceSnapshot } from './tree';
 import {
@@ -18,17 +18,6 @@ import {
   writeWorkspaceFile,
 } from './workspace-files';
 
-/** What the owner of the open workspace does for the file operations. */
-export interface FileOperationsRuntime {
-  /** The main window's workspace; refuses a page that believes another one open. */
-  assertExpectedActiveRoot(expectedWorkspaceRoot?: string): string;
-  resolveFileRequestAccess(pageId: number, relPath: string, mode: FileAccessMode, requestedRoot?: string): FileAccess;
-  buildSnapshotForSender(pageId: number, workspaceRoot: string): Promise<WorkspaceSnapshot>;
-  broadcastWorkspaceChanged(events: WorkspaceChangeEvent[], excludedPageId?: number): void;
-  /** Keeps the watcher from reporting this write as somebody else's. */
-  readonly selfWriteTracker: { record(workspaceRoot: string, relPath: string, contentHash: string): void };
-}
-
 /**
  * Answers the bridge's documents and folders. A save is told to the other windows at once; the watcher
  * tells them the rest, and the hooks let everything follow that names what was renamed or is a book.
@@ -36,7 +25,10 @@ export interface FileOperationsRuntime {
 export function registerFileCrudIpcHandlers(
   ipc: IpcRegistry,
   deps: {
-    runtime: FileOperationsRuntime;
+    runtime: Pick<
+      WorkspaceRuntimeController,
+      'assertExpectedActiveRoot' | 'resolveFileRequestAccess' | 'buildSnapshotForSender' | 'broadcastWorkspaceChanged'
+    > & { readonly selfWriteTracker: Pick<WorkspaceSelfWriteTracker, 'record'> };
     windowManager: Pick<MainWindowManager, 'openPopoutWindow'>;
     hooks: Omit<WorkspaceSyncHooks, 'onWorkspaceClosed' | 'onChaptersNormalized' | 'onBookCreatedBindKbs'>;
   },

@@ -1,25 +1,54 @@
-export * from './access';
-export * from './book-files';
-export * from './bookshelf';
-export * from './chapter-order';
+export {
+  assertExpectedRoot,
+  assertInsideBook,
+  assertRelPathInsideBook,
+  assertStoredDirUnredirected,
+  fromWorkspace,
+  resolveAuthorizedScopedBook,
+  type ScopedBook,
+  verifyUnredirectedDir,
+} from './access';
+export {
+  atomicWriteInsideRoot,
+  hasBookConfigFile,
+  listChapterFiles,
+  readBookConfigJson,
+  readBookConfigText,
+  readStart,
+  replaceText,
+  resolveBookConfigFile,
+  type WriteSnapshot,
+  walkMarkdownFiles,
+  writeBookConfigJson,
+} from './book-files';
+export { listBookshelfCatalog, registerBookshelfIpcHandlers } from './bookshelf';
 export { DraftRecoveryStore } from './drafts';
 export { readVisibleEntries } from './entries';
-export { type FileOperationsRuntime, registerFileCrudIpcHandlers } from './file-operations';
-export { isPathInsideKnownVault } from './known-vaults';
-export * from './modes';
-export * from './order';
-export * from './path-guards';
-export * from './paths';
-export * from './rel-paths';
+export { registerFileCrudIpcHandlers } from './file-operations';
+export { detectWorkspaceMode, resolveBookRoot, resolveExistingDir } from './modes';
+export { readBookOrderSafe, sortEntriesWithOrder } from './order';
+export {
+  assertNoSymlinkInChain,
+  assertOutsideManuscript,
+  assertSafePathInput,
+  resolveCanonicalBookRelPath,
+} from './path-guards';
+export { canonicalizePath, isSameOrInside, isStrictlyInside, realPath, samePathString, statIfThere } from './paths';
+export {
+  assertReachableName,
+  assertValidWorkspaceRelParts,
+  normalizeWorkspaceRelPath,
+  relPathFrom,
+} from './rel-paths';
 export { WorkspaceRuntimeController } from './runtime';
-export * from './scaffold';
+export { DEFAULT_LOG_TEMPLATE, DEFAULT_MEMORY_TEMPLATE } from './scaffold';
 export { searchWorkspaceFiles } from './search';
 export { registerSessionIpcHandlers } from './session-operations';
 export { WorkspaceSessionStore } from './sessions';
-export { createWorkspaceSyncHooks, type SyncHooksDeps, type WorkspaceSyncHooks } from './sync-hooks';
-export * from './targets';
+export { createWorkspaceSyncHooks } from './sync-hooks';
+export { readDocumentText } from './targets';
 export { BookTimeMachineService } from './time-machine';
 export { registerTimeMachineIpcHandlers } from './time-machine-operations';
-export * from './tree';
-export * from './workspace-files';
-export { registerWorkspaceIpcHandlers, type WorkspaceServices } from './workspace-operations';
+export { buildWorkspaceSnapshot } from './tree';
+export { writeWorkspaceFile } from './workspace-files';
+export { registerWorkspaceIpcHandlers } from './workspace-operations';

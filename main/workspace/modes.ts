@@ -56,7 +56,7 @@ export function isIgnoredVaultFolder(name: string): boolean {
 
 export const TEMPLATE_DIR_NAMES: readonly string[] = ['模板', 'templates'];
 
-export function isPlaceholderBookName(name: string): boolean {
+function isPlaceholderBookName(name: string): boolean {
   return /^((未命名|untitled)(\s*\d+)?)?$/i.test(name.trim());
 }
 

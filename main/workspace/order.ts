@@ -105,13 +105,7 @@ export function isPlainName(name: string): boolean {
 }
 
 /** How the book's own folders stand while the writer gave no order. */
-export const DEFAULT_BOOK_ROOT_FOLDER_PRIORITY: readonly string[] = [
-  MANUSCRIPT_DIR_NAME,
-  '大纲',
-  '人物',
-  '设定',
-  '资料',
-];
+const DEFAULT_BOOK_ROOT_FOLDER_PRIORITY: readonly string[] = [MANUSCRIPT_DIR_NAME, '大纲', '人物', '设定', '资料'];
 
 /**
  * The entries in the order in which they are shown: those that the writer's list names first, then

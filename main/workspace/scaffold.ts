@@ -16,7 +16,7 @@ import { detectWorkspaceMode, isIgnoredVaultFolder, resolveExistingDir } from '.
 import { assertSafePathInput } from './path-guards';
 import { isStrictlyInside, realPath } from './paths';
 
-export const BOOK_SCAFFOLD_FOLDERS: readonly string[] = [MANUSCRIPT_DIR_NAME, '大纲', '人物', '设定'];
+const BOOK_SCAFFOLD_FOLDERS: readonly string[] = [MANUSCRIPT_DIR_NAME, '大纲', '人物', '设定'];
 
 const NEW_BOOK_PRESET_SUBFOLDERS = [
   '大纲/卷纲一',
@@ -27,7 +27,7 @@ const NEW_BOOK_PRESET_SUBFOLDERS = [
   '正文/第一卷',
   '正文/第二卷',
 ];
-export const NEW_BOOK_STARTER_CHAPTER_REL = '正文/第一卷/第1章 新章节.md';
+const NEW_BOOK_STARTER_CHAPTER_REL = '正文/第一卷/第1章 新章节.md';
 
 export const DEFAULT_MEMORY_TEMPLATE = `# 本书创作记忆
 

@@ -61,7 +61,7 @@ function recognise(bytes: Buffer): ValidatedCover | undefined {
   return format && { bytes, format };
 }
 
-export function readBoundedFile(path: string, maxBytes: number): Buffer {
+function readBoundedFile(path: string, maxBytes: number): Buffer {
   const file = openSync(path, 'r');
   try {
     const status = fstatSync(file);

@@ -11,7 +11,7 @@ import { canonicalizePath, isSameOrInside, realPath, sameCanonicalPath } from '.
 import type { ShelfSources } from './catalog';
 import { findBook, forgetBook, listBookshelfBookRoots } from './shelf';
 
-export interface DeletionOptions {
+interface DeletionOptions {
   /** What the writer typed to confirm. */
   expectedTitle?: string;
   /** Also refuse a book with words in it when nothing was typed. */
@@ -20,7 +20,7 @@ export interface DeletionOptions {
   protectedPaths?: readonly string[];
 }
 
-export interface DeletableBook {
+interface DeletableBook {
   realBookRoot: string;
   /** The path as it was given, and which folder it led to. */
   path: string;

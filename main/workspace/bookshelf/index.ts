@@ -1,4 +1,4 @@
-export { listBookshelfCatalog, type ShelfSources } from './catalog';
+export { listBookshelfCatalog } from './catalog';
 export { createDemoVaultWorkspace, seedDemoBookInDefaultPrimaryVault } from './default-vault';
-export { type BookshelfServices, type OpenWorkspace, registerBookshelfIpcHandlers } from './operations';
-export { assertRegisteredBookshelfBook, listBookshelfBookRoots, resolvePrimaryVaultPath } from './shelf';
+export { registerBookshelfIpcHandlers } from './operations';
+export { resolvePrimaryVaultPath } from './shelf';

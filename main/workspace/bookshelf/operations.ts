@@ -5,7 +5,9 @@ import { trimmedText } from '#shared/values';
 import { followUp } from '../../follow-up';
 import type { IpcRegistry } from '../../ipc';
 import { isSameOrInside, isStrictlyInside } from '../paths';
+import type { WorkspaceRuntimeController } from '../runtime';
 import type { SeedStarterBoard } from '../scaffold';
+import type { WorkspaceSyncHooks } from '../sync-hooks';
 import { listBookshelfCatalog, type ShelfSources } from './catalog';
 import { clearBookCover, readBookCoverDataUrl, setBookCoverFromFile, setBookCoverPreset } from './covers';
 import { deleteBook, validateDeletableBookshelfBook } from './deletion';
@@ -17,31 +19,18 @@ import {
   setPrimaryVaultFolder,
 } from './shelf';
 
-/** The open workspace, which a deletion may take away. */
-export interface OpenWorkspace {
-  /** Runs the work after every opening, closing and deletion asked for before. */
-  enqueueTransition<T>(work: () => Promise<T>): Promise<T>;
-  getActiveRoot(): string | null;
-  /** From now on no workspace is open. */
-  clearActiveRoot(): void;
-  stopWatcher(): Promise<void>;
-  startWatcherForActiveRoot(realRoot: string): void;
-}
-
 export interface BookshelfServices extends Omit<ShelfSources, 'folders'> {
   host: Pick<DesktopHost, 'getPath' | 'dialogs' | 'shell'>;
   getMainWindow(): HostWindow | null;
-  workspace: OpenWorkspace;
+  /** The open workspace, which a deletion may take away. */
+  workspace: Pick<
+    WorkspaceRuntimeController,
+    'enqueueTransition' | 'getActiveRoot' | 'clearActiveRoot' | 'stopWatcher' | 'startWatcherForActiveRoot'
+  >;
   /** Folders of the application that no book may be or contain. */
   getProtectedPaths(): string[];
   seedStarterBoard: SeedStarterBoard;
-  hooks: {
-    onBookCreated(bookRoot: string): void;
-    onBookCreatedBindKbs(bookRoot: string, mountIds?: string[], connectorIds?: string[]): Promise<void>;
-    /** When it fails, the book is not deleted. */
-    beforeDeleteBook(realBookRoot: string): Promise<void>;
-    afterDeleteBook(realBookRoot: string): Promise<void>;
-  };
+  hooks: Pick<WorkspaceSyncHooks, 'onBookCreated' | 'onBookCreatedBindKbs' | 'beforeDeleteBook' | 'afterDeleteBook'>;
 }
 
 export function registerBookshelfIpcHandlers(

@@ -54,7 +54,7 @@ const recentPaths = ({ recentWorkspaces }: AppSettings, wanted: string) =>
 
 const folderName = (path: string) => basename(path) || path;
 
-export function tryCanonicalizeExistingDir(path: string | null | undefined): string | null {
+function tryCanonicalizeExistingDir(path: string | null | undefined): string | null {
   try {
     return path?.trim() ? resolveExistingDir(path, '目录') : null;
   } catch {
