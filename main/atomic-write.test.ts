@@ -1,4 +1,14 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -43,4 +53,13 @@ test('removes the temporary file when the target cannot be replaced', () => {
     expect(() => atomicWriteFile(join(folder, 'target'), 'text', { unnamed })).toThrow();
   }
   expect(readdirSync(folder)).toEqual(['target']);
+});
+
+test('clears away what a killed program left half-written, and nothing that is still being written', () => {
+  const [old, young] = [`第一章.md.${randomUUID()}.tmp`, `第二章.md.${randomUUID()}.tmp`];
+  const unnamed = `.tmp-123-${randomUUID()}`;
+  for (const name of [old, unnamed, young, '笔记.tmp']) writeFileSync(join(folder, name), '半');
+  for (const name of [old, unnamed, '笔记.tmp']) utimesSync(join(folder, name), 1, 1);
+  atomicWriteFile(join(folder, '第一章.md'), '新的正文');
+  expect(readdirSync(folder).sort()).toEqual(['第一章.md', young, '笔记.tmp'].sort());
 });

@@ -5,9 +5,11 @@ import {
   fsyncSync,
   mkdirSync,
   openSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
@@ -21,7 +23,8 @@ export interface AtomicWriteOptions {
 
 /**
  * Replaces a file, or makes it with its folders. Whatever happens, a power cut included, the
- * file holds its old content or the new, and no temporary file stays when this returns or throws.
+ * file holds its old content or the new, and no temporary file stays when this returns or throws;
+ * one that a killed program left goes with the next write into its folder.
  */
 export function atomicWriteFile(path: string, content: string | Uint8Array, options?: AtomicWriteOptions): void {
   atomicWriteFiles([[path, content]], options);
@@ -52,6 +55,7 @@ export function atomicWriteFiles(
   try {
     for (const [path, content] of files) {
       mkdirSync(dirname(path), { recursive: true });
+      removeLeftovers(dirname(path));
       const temporary = join(dirname(path), temporaryName(path, options));
       written.push({ temporary, path });
       writeFlushed(temporary, content, options.mode);
@@ -68,6 +72,21 @@ function temporaryName(path: string, { unnamed }: AtomicWriteOptions): string {
   // File systems take names of up to 255 bytes. A streaming decoder leaves out a character that is cut in two.
   const name = Buffer.from(basename(path)).subarray(0, 255 - ending.length);
   return new TextDecoder().decode(name, { stream: true }) + ending;
+}
+
+const TEMPORARY = /^\.tmp-\d+-[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$|\.[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\.tmp$/;
+const tidied = new Set<string>();
+
+/** Once for each folder. What is younger than this process may be one of its workers at work. */
+function removeLeftovers(folder: string): void {
+  if (tidied.has(folder)) return;
+  tidied.add(folder);
+  attempt(() => {
+    for (const name of readdirSync(folder)) {
+      const path = join(folder, name);
+      if (TEMPORARY.test(name) && statSync(path).mtimeMs < performance.timeOrigin) removeQuietly(path);
+    }
+  });
 }
 
 function writeFlushed(path: string, content: string | Uint8Array, mode?: number): void {

@@ -57,6 +57,7 @@ beforeEach(() => {
     },
     windowManager: windows,
     hooks: {
+      onDocumentSaved: tell('saved'),
       onEntryRenamed: tell('renamed'),
       onEntriesBatchRenamed: (root, pairs) => {
         tell('batch')(root, pairs);
@@ -82,6 +83,7 @@ test('a save is told to the other windows and known as the application’s own',
   });
   expect(answer).toMatchObject({ ok: true, data: { relPath, contentHash: computeContentHash('二') } });
   expect(told).toEqual([
+    ['saved', vault, relPath],
     ['own write', vault, relPath, computeContentHash('二')],
     ['changed', [{ type: 'change', relPath, workspaceRoot: vault }], popout.pageId],
   ]);

@@ -46,6 +46,7 @@ export function registerFileCrudIpcHandlers(
       const access = runtime.resolveFileRequestAccess(pageId, relPath, 'write', workspaceRoot);
       const { restrictToDir, workspaceRoot: root } = access;
       const written = writeWorkspaceFile(root, relPath, content, { expectedHash, restrictToDir });
+      hooks.onDocumentSaved(root, written.relPath);
       runtime.selfWriteTracker.record(root, written.relPath, written.contentHash);
       runtime.broadcastWorkspaceChanged([{ type: 'change', relPath: written.relPath, workspaceRoot: root }], pageId);
       return written;

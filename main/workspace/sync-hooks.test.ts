@@ -131,6 +131,14 @@ describe.each([
   });
 });
 
+test('what was kept of unsaved text goes with the save that is newer', () => {
+  for (const relPath of ['甲/正文/a.md', '甲/正文/b.md']) {
+    drafts.saveDraft({ workspaceRoot: vault, relPath, content: '未存' });
+  }
+  hooks.onDocumentSaved(vault, '甲/正文/a.md');
+  expect(drafts.listForWorkspace(vault)).toMatchObject([{ relPath: '甲/正文/b.md' }]);
+});
+
 test('a renamed book of the vault takes its records along and leaves no permission behind', () => {
   const [old, renamed] = [join(vault, '甲'), join(vault, '乙')];
   keep('正文/a.md', '旧稿');
