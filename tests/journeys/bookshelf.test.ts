@@ -39,7 +39,7 @@ test('from the empty shelf to the first sentence in three clicks, into another c
   await page.getByText('17 字 · 写作中').waitFor();
   await choose('更换封面');
   await button('沙海新月').click();
-  await page.getByText('已将《星海微尘》封面设为「沙海新月」').waitFor();
+  await page.getByRole('main').getByText('已将《星海微尘》封面设为「沙海新月」').waitFor();
   expect(await page.getByRole('img', { name: '星海微尘' }).getAttribute('src')).toContain('poster-08');
   expect(JSON.parse(readFileSync(join(book, '.quilvane/book.json'), 'utf8')).coverPresetId).toBe('poster-08');
 
