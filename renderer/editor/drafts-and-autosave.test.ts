@@ -35,7 +35,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('a draft is written after a pause, and every five seconds while nobody pauses', () => {
+test('a draft is written after a pause, and every four seconds while nobody pauses', () => {
   end = keepDrafts(document, '/书');
   type('一');
   vi.advanceTimersByTime(1199);
@@ -47,7 +47,7 @@ test('a draft is written after a pause, and every five seconds while nobody paus
     type(`一${second}`);
     vi.advanceTimersByTime(500);
   }
-  expect(drafts()).toEqual(['一', '一5', '一10']);
+  expect(drafts()).toEqual(['一', '一4', '一8', '一12']);
 });
 
 test('a pane that goes writes its draft at once, unless the text was saved or dropped', () => {

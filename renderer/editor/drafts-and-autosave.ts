@@ -5,7 +5,8 @@ import { useWorkspaceStore } from '../state/workspace-store';
 import type { PaneBuffer, PaneDocument } from './pane-document';
 
 const DRAFT_PAUSE_MS = 1200;
-const DRAFT_LIMIT_MS = 5000;
+/** A crash may take five seconds of work; the way to the disk gets one of them. */
+const DRAFT_LIMIT_MS = 4000;
 const AUTOSAVE_PAUSE_MS = 1500;
 
 interface Watched extends Pick<PaneDocument, 'subscribe'> {
@@ -30,9 +31,9 @@ export function useEditorDraftAndAutoSave(options: DraftAndAutoSaveOptions): voi
   const save = useEffectEvent(options.save);
 
   useEffect(() => {
-    if (isStandalone || isSecondary || !workspaceRoot) return;
+    if (isStandalone || !workspaceRoot) return;
     return keepDrafts(document, workspaceRoot);
-  }, [document, workspaceRoot, isStandalone, isSecondary]);
+  }, [document, workspaceRoot, isStandalone]);
 
   useEffect(() => {
     if (!autoSaveEnabled || hasExpSession) return;

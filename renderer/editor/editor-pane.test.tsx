@@ -51,6 +51,14 @@ test('a side pane saves when it is left', async () => {
   expect(backEnd.workspaces['/书']![CHAPTER]).toBe('一甲');
 });
 
+test('what was typed in a side pane is kept from a crash, also for a writer who saves by hand', async () => {
+  useWorkspaceStore.setState(({ settings }) => ({ settings: { ...settings!, autoSaveEnabled: false } }));
+  await show({ relPath: CHAPTER, isSecondary: true });
+  await type(views()[0]!, '甲');
+  await show();
+  expect(backEnd.drafts).toMatchObject([{ relPath: CHAPTER, content: '一甲' }]);
+});
+
 test('a window of its own may show a typed text late, and never takes it back', async () => {
   const onChange = vi.fn();
   const buffer: StandaloneBuffer = {
