@@ -1,6 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { Pipe, type Session } from './pipe';
 
 export interface BrowserOptions {
@@ -49,6 +51,8 @@ interface Waiting {
 export class Browser {
   version = '';
   #life: Life | null = null;
+  /** Out of reach, but it may still be writing what it keeps. */
+  #last: Life | null = null;
   #lastKey = 0;
   #early: Promise<OpenedPage> | null = null;
   /** Pages that were asked for, by the key in their blank page's address. */
@@ -81,6 +85,14 @@ export class Browser {
     const bounds = await setBounds(page.session, blank.bounds);
     if (isFirst && bounds) this.#writeFirstWindow({ ...blank, bounds });
     return page;
+  }
+
+  /** Ends the process with all it shows, asking nobody. Resolves when nothing of it is left, or after a second. */
+  async end(): Promise<void> {
+    const life = this.#life ?? this.#last;
+    if (!life || life.child.exitCode !== null || life.child.signalCode !== null) return;
+    life.pipe.browser.send('Browser.close').catch(() => {});
+    await Promise.race([once(life.child, 'exit'), setTimeout(1000, undefined, { ref: false })]);
   }
 
   #open({ title, background, bounds }: BlankPage): Promise<OpenedPage> {
@@ -198,6 +210,7 @@ export class Browser {
 
   #ended(life: Life): void {
     this.#life = null;
+    this.#last = life;
     this.#early = null;
     // A messenger that finds no browser becomes one, out of our reach.
     for (const messenger of life.messengers) messenger.kill();

@@ -51,6 +51,7 @@ class BrowserHost implements DesktopHost, Early {
   #surroundings: Surroundings | null = null;
   #handler: RequestHandler = () => Promise.reject(new Error('nobody serves requests'));
   #lastId = 0;
+  #isExiting = false;
   #open: BrowserWindow[] = [];
   #ends: number[] = [];
   /** The windows of all messages that are open. */
@@ -121,9 +122,11 @@ class BrowserHost implements DesktopHost, Early {
     this.#lifecycle.quit();
   }
 
-  /** The browser ends with its pipe, in its own orderly way. */
-  exit(code: number): never {
-    process.exit(code);
+  /** The browser ends first, so that the next start finds its data free. Asked again, it does not wait. */
+  exit(code: number): void {
+    if (!this.#browser || this.#isExiting) process.exit(code);
+    this.#isExiting = true;
+    void this.#browser.end().finally(() => process.exit(code));
   }
 
   createWindow(options: WindowOptions): BrowserWindow {
@@ -194,7 +197,7 @@ class BrowserHost implements DesktopHost, Early {
   /** It ends with its last window. When it ends under open windows, they come back. */
   #browserEnded(): void {
     const lost = this.#open;
-    if (lost.length === 0) return;
+    if (lost.length === 0 || this.#isExiting) return;
     const now = Date.now();
     this.#ends = [...this.#ends.filter((time) => now - time < RESTARTS.within), now];
     for (const window of lost) window.lose();

@@ -19,12 +19,21 @@ export interface ProgramOptions {
 
 const MAIN = resolve(import.meta.dirname, '../../dist/main/main.js');
 
+export function isAlive(pid: number): boolean {
+  try {
+    return pid > 0 && process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
 /** The built program with data of its own, led by the journeys as a person would lead it. */
 export class Program {
   readonly userData: string;
   readonly documents: string;
   output = '';
   #browser: Browser | null = null;
+  #browserPid = 0;
 
   private constructor(
     /** Holds everything that this program writes. */
@@ -81,10 +90,8 @@ export class Program {
 
   /** The process id of the browser that shows the windows. */
   async browserPid(): Promise<number> {
-    const browser = await this.until('the browser', () => this.#attach());
-    const session = await browser.newBrowserCDPSession();
-    const { processInfo } = await session.send('SystemInfo.getProcessInfo');
-    return processInfo.find(({ type }) => type === 'browser')!.id;
+    await this.until('the browser', () => this.#attach());
+    return this.#browserPid;
   }
 
   /** The questions that the system's dialogs asked so far. */
@@ -124,14 +131,8 @@ export class Program {
   async stop(): Promise<void> {
     await this.kill();
     // The browser ends a moment after the program, and writes until then.
-    for (let attempts = 100; attempts > 0; attempts -= 1) {
-      try {
-        rmSync(this.home, { recursive: true, force: true });
-        return;
-      } catch {
-        await new Promise((again) => setTimeout(again, 50));
-      }
-    }
+    while (isAlive(this.#browserPid)) await new Promise((again) => setTimeout(again, 20));
+    rmSync(this.home, { recursive: true, force: true });
   }
 
   #page(what: string, fits: (fragment: string) => boolean): Promise<Page> {
@@ -150,8 +151,12 @@ export class Program {
     try {
       const [port] = readFileSync(join(this.userData, 'browser/DevToolsActivePort'), 'utf8').split('\n');
       // After a restart this may still be the last browser's port, where nobody answers any more.
-      this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 5000 });
-      return this.#browser;
+      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 5000 });
+      const session = await browser.newBrowserCDPSession();
+      const { processInfo } = await session.send('SystemInfo.getProcessInfo');
+      this.#browserPid = processInfo.find(({ type }) => type === 'browser')!.id;
+      this.#browser = browser;
+      return browser;
     } catch {
       return null;
     }

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { PAGE_WORLD } from '#shared/page-channel';
-import { Program } from './harness';
+import { isAlive, Program } from './harness';
 
 let program: Program;
 let page: Page;
@@ -18,14 +18,6 @@ beforeEach(async () => {
 afterEach(() => program.stop());
 
 const getInfo = (page: Page) => page.evaluate(() => novelApi?.getAppInfo());
-
-const isAlive = (pid: number) => {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-};
 
 test('the page reaches the back end, and nothing else', async () => {
   expect(await getInfo(page)).toMatchObject({ ok: true, data: { appName: '岫檀铃', platform: process.platform } });
