@@ -50,10 +50,12 @@ export async function pickPrimaryVault(): Promise<void> {
 
 export const openBook = (entry: BookshelfEntry) => store().openBookFromBookshelf(entry);
 
-/** A new book opens at once, also when it lies where the shelf does not look. */
+/** A new book opens at once, also when it lies where the shelf does not look. Its first sentence comes next. */
 export async function openCreatedBook({ catalog, ...created }: CreatedBookshelfBook): Promise<void> {
   applyCatalog(catalog);
-  await openBook(findBook(catalog, created.bookRoot) ?? provisionalEntry(created));
+  if (!(await openBook(findBook(catalog, created.bookRoot) ?? provisionalEntry(created)))) return;
+  const { activeRelPath, jumpToDocumentLocation } = store();
+  if (activeRelPath) void jumpToDocumentLocation(activeRelPath, {});
 }
 
 export const findBook = (catalog: BookshelfCatalog | null, bookRoot: string) =>

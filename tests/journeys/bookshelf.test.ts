@@ -19,16 +19,19 @@ async function choose(entry: string) {
   await page.getByRole('menuitem', { name: entry }).click();
 }
 
-test('from the empty shelf to the first sentence in three clicks, into another cover, and into the trash', async () => {
+test('from the empty shelf to the first sentence in two clicks, into another cover, and into the trash', async () => {
   const book = join(program.documents, '岫檀铃书库/星海微尘');
 
   await page.getByText('书架还是空的').waitFor();
   await button('新建作品').click();
   await page.locator('input:focus').waitFor();
+  await page.keyboard.type('星海/微尘');
+  await page.keyboard.press('Enter');
+  await page.getByText('作品名称包含非法字符或路径分隔符').waitFor();
+  await page.keyboard.press('ControlOrMeta+a');
   await page.keyboard.type('星海微尘');
   await button('创建并开始写作').click();
-  // The third click is on the page, wherever a newcomer may take it to be.
-  await page.locator('.cm-editor').click();
+  await page.locator('.cm-content:focus').waitFor();
   await page.keyboard.type('潮水退去以后，礁石上只剩下一盏灯。');
   const chapter = join(book, '正文/第一卷/第1章 新章节.md');
   await program.until('saved sentence', () =>
