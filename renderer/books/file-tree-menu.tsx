@@ -10,7 +10,7 @@ import { Trash } from '#icon/Trash';
 import type { WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
 import { type MenuEntry, PopupMenu } from '../controls/popup-menu';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
-import { askForBook, askForFolder, createCardFromFileNode, normalizeChapters } from './tree-actions';
+import { askForBook, createCardFromFileNode, normalizeChapters } from './tree-actions';
 import { inferCategoryFromFolder, isEntityDocNode, isManuscriptFolderNode, isMarkdown } from './tree-kinds';
 import { getTargetBookForNode } from './tree-model';
 
@@ -19,13 +19,15 @@ interface FileTreeContextMenuProps {
   node: WorkspaceTreeNode | null;
   at: { x: number; y: number };
   tree: HTMLElement;
+  /** In the folder of this path, which is empty for the workspace's root. */
+  onCreateFolder: (baseRelPath: string) => void;
   onRename: (node: WorkspaceTreeNode) => void;
   onDelete: (node: WorkspaceTreeNode) => void;
   onClose: () => void;
 }
 
 /** What can be done with an entry of the tree, and with its folder. */
-export function FileTreeContextMenu({ node, at, tree, onRename, onDelete, onClose }: FileTreeContextMenuProps) {
+export function FileTreeContextMenu({ node, at, tree, onClose, ...props }: FileTreeContextMenuProps) {
   useEffect(() => {
     window.addEventListener('blur', onClose);
     return () => window.removeEventListener('blur', onClose);
@@ -40,17 +42,22 @@ export function FileTreeContextMenu({ node, at, tree, onRename, onDelete, onClos
 
   const { snapshot, activeBookId } = useWorkspaceStore.getState();
   if (!snapshot) return null;
-  const entries = entriesFor(node, snapshot, activeBookId);
+  const entries = entriesFor(node, snapshot, activeBookId, props.onCreateFolder);
   if (node) {
     entries.push(
       'line',
-      { label: '重命名', title: '重命名 (F2)', icon: <PencilSimple className="icon" />, run: () => onRename(node) },
+      {
+        label: '重命名',
+        title: '重命名 (F2)',
+        icon: <PencilSimple className="icon" />,
+        run: () => props.onRename(node),
+      },
       {
         label: '删除',
         title: '删除 (Delete)',
         icon: <Trash className="icon" />,
         danger: true,
-        run: () => onDelete(node),
+        run: () => props.onDelete(node),
       },
     );
   }
@@ -61,6 +68,7 @@ function entriesFor(
   node: WorkspaceTreeNode | null,
   snapshot: WorkspaceSnapshot,
   activeBookId: string | null,
+  createFolder: FileTreeContextMenuProps['onCreateFolder'],
 ): (MenuEntry | 'line')[] {
   const { mode } = snapshot;
   const book = getTargetBookForNode(node, snapshot, activeBookId);
@@ -78,7 +86,7 @@ function entriesFor(
   if (mode === 'single-book' || book) {
     entries.push({ label: '新建文档', icon: <FilePlus className="icon" />, run: createDocument });
   }
-  entries.push({ label: '新建文件夹', icon: <FolderPlus className="icon" />, run: () => askForFolder(folder) });
+  entries.push({ label: '新建文件夹', icon: <FolderPlus className="icon" />, run: () => createFolder(folder) });
   if (node && isMarkdown(node)) {
     const run = () => void createCardFromFileNode(node);
     entries.push('line', { label: '生成卡片', icon: <CardsThree className="icon" />, run });

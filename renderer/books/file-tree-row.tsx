@@ -43,7 +43,8 @@ import { canDrag, type TreeRow } from './tree-model';
 /** What a row asks of its tree. Without it a row has no buttons. */
 export interface FileTreeActions {
   quickCreate(folder: WorkspaceTreeFolder, category: DocCategoryId): void;
-  createFolder(folder: WorkspaceTreeFolder): void;
+  /** Asks for its name; the base is empty for the workspace's root. */
+  createFolder(baseRelPath: string): void;
   openMenu(node: WorkspaceTreeNode, x: number, y: number): void;
   /** Null leaves the name as it is. */
   endEditing(node: WorkspaceTreeNode, typed: string | null): void;
@@ -244,7 +245,11 @@ function FolderTools({ folder, mode, hasMenu, canFocus, actions }: FolderToolsPr
           place={placeAddMenu}
           entries={[
             { label: quickCreateLabel, icon: <FilePlus className="icon" />, run: createDocument },
-            { label: '新增子文件夹', icon: <FolderPlus className="icon" />, run: () => actions.createFolder(folder) },
+            {
+              label: '新增子文件夹',
+              icon: <FolderPlus className="icon" />,
+              run: () => actions.createFolder(folder.relPath),
+            },
           ]}
           onClose={() => setOpener(null)}
         />

@@ -14,6 +14,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { flushSync } from 'react-dom';
 import { BookOpen } from '#icon/BookOpen';
 import type { WorkspaceMode, WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
 import { useWorkspaceStore } from '../state/workspace-store';
@@ -112,15 +113,18 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
   }));
 
   const actions = useMemo<FileTreeActions>(() => {
-    const openFolder = ({ id }: WorkspaceTreeNode) => setOpen((before) => new Set([...before, id]));
+    const openFolder = (id: string) => setOpen((before) => new Set([...before, id]));
+    const created = (id: string) => setCurrent({ id });
     return {
       quickCreate(folder, category) {
-        openFolder(folder);
-        void quickCreateDoc(folder, category);
+        openFolder(folder.id);
+        void quickCreateDoc(folder, category, created);
       },
-      createFolder(folder) {
-        openFolder(folder);
-        askForFolder(folder.relPath);
+      createFolder(baseRelPath) {
+        openFolder(baseRelPath);
+        // Whatever was pressed may be out of sight when the question is answered.
+        scroller.current?.focus();
+        askForFolder(baseRelPath, created);
       },
       openMenu: (node, x, y) => setMenu({ node, at: { x, y } }),
       endEditing(node, typed) {
@@ -129,14 +133,25 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
         void endEditing(node, typed);
       },
     };
-  }, [setOpen, endEditing]);
+  }, [setOpen, setCurrent, endEditing]);
 
   const press = (row: TreeRow, keepOthers: boolean) => {
     selectPressed(row);
     if (row.node.kind === 'file') return openDocument(row.node);
     const isAlone = !keepOthers && (isBookRoot(row, mode) || isTopCategory(row, mode));
-    if (isAlone && isBookRoot(row, mode) && !open.has(row.node.id)) followOpenedBook(row.node);
-    setOpen((before) => toggleFolder(before, row, isAlone ? 'close' : 'keep'));
+    inPlace(row, () => {
+      if (isAlone && isBookRoot(row, mode) && !open.has(row.node.id)) followOpenedBook(row.node);
+      setOpen((before) => toggleFolder(before, row, isAlone ? 'close' : 'keep'));
+    });
+  };
+  /** Others that open or close above a row leave it under the pointer. */
+  const inPlace = ({ node }: TreeRow, change: () => void) => {
+    const list = scroller.current!;
+    const element = list.querySelector<HTMLElement>(`[data-id="${CSS.escape(node.id)}"]`);
+    const top = () => (element?.offsetTop ?? 0) - list.scrollTop;
+    const before = top();
+    flushSync(change);
+    list.scrollTop += top() - before;
   };
   const remove = (row: TreeRow) => {
     const next = row.siblings[row.index + 1] ?? row.siblings[row.index - 1] ?? row.parent?.node;
@@ -258,6 +273,7 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
           node={menu.node}
           at={menu.at}
           tree={scroller.current!}
+          onCreateFolder={actions.createFolder}
           onRename={(node) => state.setEditingId(node.id)}
           onDelete={(node) => {
             const row = rows.find((candidate) => candidate.node.id === node.id);

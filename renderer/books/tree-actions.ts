@@ -24,10 +24,17 @@ export function followOpenedBook({ id, bookId = id }: WorkspaceTreeNode): void {
   if (!bookLocked && snapshot?.books.some((book) => book.id === bookId)) setActiveBook(bookId);
 }
 
-export async function quickCreateDoc(folder: WorkspaceTreeFolder, category: DocCategoryId): Promise<void> {
+export async function quickCreateDoc(
+  folder: WorkspaceTreeFolder,
+  category: DocCategoryId,
+  created: (relPath: string) => void,
+): Promise<void> {
   const names = folder.children.map(({ name }) => name);
   const relPath = `${folder.relPath}/${suggestNextDocName(category, names)}`;
-  if (await workspace().createFile(relPath, getDefaultDocContent(category))) void openWorkspaceTab(relPath);
+  if (!(await workspace().createFile(relPath, getDefaultDocContent(category)))) return;
+  created(relPath);
+  // With the caret in it: its first sentence comes next.
+  void workspace().jumpToDocumentLocation(relPath, {});
 }
 
 export function askForBook(): void {
@@ -41,14 +48,17 @@ export function askForBook(): void {
 }
 
 /** `baseRelPath` is empty for the workspace's root. */
-export function askForFolder(baseRelPath: string): void {
+export function askForFolder(baseRelPath: string, created: (relPath: string) => void): void {
   workspace().setPromptDialog({
     kind: 'input',
     title: '新建文件夹',
     placeholder: '输入文件夹名称',
     defaultValue: '新文件夹',
     confirmLabel: '创建',
-    onSubmit: (name) => workspace().createFolder(baseRelPath ? `${baseRelPath}/${name}` : name),
+    async onSubmit(name) {
+      const relPath = baseRelPath ? `${baseRelPath}/${name}` : name;
+      if (await workspace().createFolder(relPath)) created(relPath);
+    },
   });
 }
 

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Program } from './harness';
 
@@ -59,4 +59,41 @@ test('chapters are renamed, dragged, numbered, deleted and found, and no folder 
   await page.getByRole('button', { name: '清空本书搜索' }).click();
   await row('第03章_借灯').waitFor();
   expect(await rowNames()).toEqual(shown);
+});
+
+test('the keyboard alone makes a chapter to write in and a folder', async () => {
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const tree = page.getByRole('tree');
+  await page.mouse.move(0, 0);
+  await tree.focus();
+  await press('Home', 'ArrowDown', 'Tab', 'Enter');
+  await page.locator('.cm-content:focus').waitFor();
+  await tree.focus();
+  await press('F2');
+  await page.keyboard.type('尾声');
+  await press('Enter');
+  await tab('尾声').waitFor();
+  await press('Home', 'Tab', 'Enter', 'ArrowDown', 'Enter');
+  await page.getByPlaceholder('输入文件夹名称').waitFor();
+  await page.keyboard.type('下卷');
+  await press('Enter');
+  await page.locator('[role=tree]:focus [aria-selected=true]', { hasText: '下卷' }).waitFor();
+});
+
+test('a folder stays in view when the long one above it closes', async () => {
+  const documents = Array.from({ length: 60 }, (_, index) => `${index + 1}.md`);
+  await page.getByRole('button', { name: '书架', exact: true }).click();
+  await program.openBook('长卷', [
+    ...documents.map((name): [string, string] => [`正文/${name}`, '']),
+    ...documents.map((name): [string, string] => [`人物/${name}`, '']),
+  ]);
+  await tab('1').waitFor();
+  await page.getByRole('tree').focus();
+  await page.keyboard.press('End');
+  await row('人物').click();
+  await page.locator('[aria-expanded=true]', { hasText: '人物' }).waitFor();
+  const top = async (element: Locator) => (await element.boundingBox())!.y;
+  expect(await top(row('人物'))).toBeGreaterThanOrEqual(await top(page.getByRole('tree')));
 });
