@@ -1,5 +1,4 @@
 import { readPathRequest } from '#shared/operation';
-import type { BoardDocument } from '#shared/records/board';
 import { trimmedText } from '#shared/values';
 import type { AppSettingsStore, MainWindowManager } from '../app';
 import { SandboxError } from '../errors';
@@ -9,8 +8,8 @@ import {
   assertRelPathInsideBook,
   resolveAuthorizedScopedBook,
   resolveExistingDir,
-  type ScopedBook,
 } from '../workspace';
+import { announceBoard, whenBroughtOver } from './announcements';
 import { patchVaultBoard, readVaultBoard, writeVaultBoard } from './board';
 import { readImageDataUrl } from './images';
 import { savedPromptSyntax } from './prompt-syntax';
@@ -18,22 +17,20 @@ import type { BookScans } from './scans';
 
 /** Answers the windows' story boards, what they show of other files, and the ways to and from a board's own window. */
 export function registerBoardIpcHandlers(ipc: IpcRegistry, windows: MainWindowManager): void {
-  const announce = ({ bookId, bookRoot }: ScopedBook, board: BoardDocument) => {
-    windows.broadcastToBookWindows(bookRoot, 'board:changed', { bookId, bookRoot, board });
-    return board;
-  };
-
   ipc.register({
-    'board:read': (request, { pageId }) =>
-      readVaultBoard(resolveAuthorizedScopedBook(windows, pageId, request).bookRoot),
+    'board:read': (request, { pageId }) => {
+      const book = resolveAuthorizedScopedBook(windows, pageId, request);
+      return readVaultBoard(book.bookRoot, whenBroughtOver(windows, book));
+    },
     'board:write': (request, { pageId }) => {
       const book = resolveAuthorizedScopedBook(windows, pageId, request);
       writeVaultBoard(book.bookRoot, request.board);
-      return announce(book, readVaultBoard(book.bookRoot));
+      return announceBoard(windows, book, readVaultBoard(book.bookRoot, whenBroughtOver(windows, book)));
     },
     'board:patch': (request, { pageId }) => {
       const book = resolveAuthorizedScopedBook(windows, pageId, request);
-      return announce(book, patchVaultBoard(book.bookRoot, request.ops).board);
+      const { board } = patchVaultBoard(book.bookRoot, request.ops, whenBroughtOver(windows, book));
+      return announceBoard(windows, book, board);
     },
 
     'file:readImageDataUrl': (request, { pageId }) => {

@@ -31,14 +31,21 @@ import { readBookCards, writeBookCards } from './cards';
 
 export const BOARD_REL_PATH = `${BOOK_CONFIG_DIR}/${BOARD_CONFIG_FILENAME}`;
 
-/** The board, an empty one when the book has none. Boards of earlier versions and old canvas files are brought over once. */
-export function readVaultBoard(bookRoot: string): BoardDocument {
+/**
+ * The board, an empty one when the book has none. Boards of earlier versions and old canvas files are
+ * brought over once, which adds cards too; `onBroughtOver` hears of it.
+ */
+export function readVaultBoard(bookRoot: string, onBroughtOver?: (board: BoardDocument) => void): BoardDocument {
   const stored = readBookConfigJson(bookRoot, BOARD_CONFIG_FILENAME);
-  if (stored === undefined) return withLegacyCanvases(bookRoot, createEmptyBoard(), new Set());
-  const board = isOldBoard(stored)
-    ? migrateAndPersistLegacyBoard(bookRoot, stored, readBookConfigText(bookRoot, BOARD_CONFIG_FILENAME)!).board
-    : validateBoardV3(stored);
-  return withLegacyCanvases(bookRoot, board, readImportedCanvases(bookRoot));
+  const isNew = stored === undefined;
+  let board: BoardDocument;
+  if (isOldBoard(stored)) {
+    const text = readBookConfigText(bookRoot, BOARD_CONFIG_FILENAME)!;
+    board = migrateAndPersistLegacyBoard(bookRoot, stored, text).board;
+  } else board = isNew ? createEmptyBoard() : validateBoardV3(stored);
+  const whole = withLegacyCanvases(bookRoot, board, isNew ? new Set() : readImportedCanvases(bookRoot));
+  if (isOldBoard(stored) || whole !== board) onBroughtOver?.(whole);
+  return whole;
 }
 
 export function writeVaultBoard(bookRoot: string, board: unknown): WriteSnapshot {
@@ -50,8 +57,9 @@ export function writeVaultBoard(bookRoot: string, board: unknown): WriteSnapshot
 export function patchVaultBoard(
   bookRoot: string,
   operations: readonly BoardPatchOp[],
+  onBroughtOver?: (board: BoardDocument) => void,
 ): WriteSnapshot & { board: BoardDocument } {
-  const board = applyBoardPatch(readVaultBoard(bookRoot), operations);
+  const board = applyBoardPatch(readVaultBoard(bookRoot, onBroughtOver), operations);
   return { ...writeVaultBoard(bookRoot, board), board };
 }
 

@@ -89,10 +89,19 @@ test('a change to a book reaches all of its windows, and only its own', async ()
   }
 });
 
-test('the cards of an old canvas are there for whoever asks first', async () => {
-  const node = { id: 'n', type: 'text', text: '旧卡', x: 0, y: 0, width: 10, height: 10 };
-  write('甲/白板/旧.canvas', JSON.stringify({ nodes: [node], edges: [] }));
-  expect(await ask(main, 'cards:list', { bookId: '甲' })).toMatchObject(done({ cards: [{ title: '旧卡' }] }));
+test('pages and cards of old canvases are there for whoever asks first, and reach all others', async () => {
+  const told = ['board:changed', 'cards:changed'];
+  for (const [name, channel] of [
+    ['旧', 'cards:list'],
+    ['新', 'board:read'],
+  ] as const) {
+    const node = { id: 'n', type: 'text', text: name, x: 0, y: 0, width: 10, height: 10 };
+    write(`甲/白板/${name}.canvas`, JSON.stringify({ nodes: [node], edges: [] }));
+    await ask(main, channel, { bookId: '甲' });
+    expect([heard(main), heard(board)]).toEqual([told, told]);
+  }
+  expect(await ask(board, 'cards:list', { bookId: '甲' })).toMatchObject(done({ cards: [{}, { title: '新' }] }));
+  expect([heard(main), heard(board)]).toEqual([[], []]);
 });
 
 test('pictures are found from the workspace, beside the document and in the book', async () => {
