@@ -34,7 +34,7 @@ export function validateCardCollection(input: unknown): CardCollection {
 }
 
 export const readCardTitle = (value: unknown, field: string) =>
-  cutText(readCardText(value, field).trim(), MAX_CARD_TITLE_CHARS);
+  cutText(readCardText(value, field).trim(), MAX_CARD_TITLE_CHARS).trimEnd();
 
 export const readCardContent = (value: unknown, field: string) =>
   cutText(readCardText(value, field, { mayBeEmpty: true }), MAX_CARD_CONTENT_CHARS);

@@ -1,5 +1,4 @@
 import { rmSync } from 'node:fs';
-import { validateBoardV3 } from '#shared/board/document';
 import { BOARD_CONFIG_FILENAME } from '#shared/book-folder';
 import { BookConfigValidationError, SandboxError } from '../errors';
 import { resolveBookConfigFile, type WriteSnapshot, writeBookConfigJson } from '../workspace';
@@ -31,7 +30,7 @@ export function restoreConfigJsonSnapshot(
 export function restoreBoardSnapshot(bookRoot: string, before: Before): RestoredFile {
   const restored = restore(bookRoot, before, BOARD_CONFIG_FILENAME, BOARD_REL_PATH, (value) => {
     if (isOldBoard(value)) migrateAndPersistLegacyBoard(bookRoot, value, before.beforeContent);
-    else writeVaultBoard(bookRoot, validateBoardV3(value));
+    else writeVaultBoard(bookRoot, value);
   });
   // A book without a board gets its old canvases again.
   if (!restored.existedBefore) recheckLegacyCanvases(bookRoot);

@@ -30,6 +30,20 @@ export function cleanMarkdownForPureCopy(
 
 /** Text without the marks around its bold, struck, linked and other formatted words; images vanish. */
 export function stripInlineMarkdownFormatting(text: string): string {
+  return stripLinks(text)
+    .replace(/`([^`\n]+)`/g, '$1')
+    .replace(/\*\*\*([^*\n]+)\*\*\*/g, '$1')
+    .replace(/___([^_\n]+)___/g, '$1')
+    .replace(/\*\*([^*\n]+)\*\*/g, '$1')
+    .replace(/__([^_\n]+)__/g, '$1')
+    .replace(/~~([^~\n]+)~~/g, '$1')
+    .replace(/==([^=\n]+)==/g, '$1')
+    .replace(/\*([^*\n]+)\*/g, '$1')
+    .replace(/(?<![A-Za-z0-9_])_([^_\n]+)_(?![A-Za-z0-9_])/g, '$1');
+}
+
+/** Text with its links as their labels and without images. */
+export function stripLinks(text: string): string {
   return (
     text
       // Brackets that make no image or link are taken in one go too, or a line full of them takes for ever.
@@ -37,15 +51,6 @@ export function stripInlineMarkdownFormatting(text: string): string {
       .replace(/\[([^\]\n]+)(?:\](?:\([^)\n]*(\)?))?)?/g, (link, label: string, closed?: string) =>
         closed ? label : link,
       )
-      .replace(/`([^`\n]+)`/g, '$1')
-      .replace(/\*\*\*([^*\n]+)\*\*\*/g, '$1')
-      .replace(/___([^_\n]+)___/g, '$1')
-      .replace(/\*\*([^*\n]+)\*\*/g, '$1')
-      .replace(/__([^_\n]+)__/g, '$1')
-      .replace(/~~([^~\n]+)~~/g, '$1')
-      .replace(/==([^=\n]+)==/g, '$1')
-      .replace(/\*([^*\n]+)\*/g, '$1')
-      .replace(/(?<![A-Za-z0-9_])_([^_\n]+)_(?![A-Za-z0-9_])/g, '$1')
   );
 }
 

@@ -31,7 +31,7 @@ export function parseLogEntries(text: string | null | undefined): CreationLogEnt
 
 /** A new entry that reads back as one: no line of its title or content can open another. */
 export function createLogEntry(time: string, title: string, content: string): CreationLogEntry {
-  const plainTitle = title.trim().replace(/\s*[\r\n]\s*/g, ' ');
+  const plainTitle = title.trim().replace(/[\r\n]+/g, ' ');
   const body = content.trim().replace(/^### /gm, '#### ');
   const header = `${time}${SEPARATOR}${plainTitle}`;
   return { header, title: plainTitle, body, raw: `${HEADING}${header}\n${body}` };

@@ -42,7 +42,7 @@ export function parseLeadingH1Chapter(
 }
 
 /** The first line that is not blank, if it is a heading of the first level with a text. */
-const LEADING_H1_RE = /^(?:[^\S\n]*\n)* {0,3}#[ \t]+(\S.*)(?:\n|$)/;
+const LEADING_H1_RE = /^(?:[^\S\n]*\n)* {0,3}#[ \t](?=.*\S)(.*)(?:\n|$)/;
 const CLOSING_MARK_RE = /(?<!\s)\s+#+\s*$/;
 
 /** What readers see of a text: prompts vanish in the user's own form and in the one that always counts. */

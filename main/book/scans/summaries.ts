@@ -1,4 +1,4 @@
-import { cleanMarkdownForPrompt } from '#shared/text/clean-text';
+import { cleanMarkdownForPrompt, stripLinks } from '#shared/text/clean-text';
 import { shorten } from '#shared/text/cut';
 
 /** Short forms of a note's text, for lists and boards. They take text that `cleanMarkdownForPrompt` has cleaned. */
@@ -32,7 +32,7 @@ export function extractBoardCleanPreview(raw: string): string {
     const title = headingOf(line);
     heading ||= title ?? '';
     if (title !== undefined || isSeparator(line)) continue;
-    const text = onOneLine(withoutEmphasis(withoutLinks(withoutMarkers(line))));
+    const text = onOneLine(withoutEmphasis(stripLinks(withoutMarkers(line))));
     if (text && kept.push(text) === MAX_PREVIEW_LINES) break;
   }
   return shorten((kept.join('\n') || heading).trim(), MAX_PREVIEW_CHARS);
@@ -48,8 +48,6 @@ const withoutMarkers = (line: string) =>
     .replace(/^[-*+]\s+/, '')
     .replace(/^\d+\.\s+/, '')
     .replace(/^>\s?/, '');
-const withoutLinks = (line: string) =>
-  line.replace(/!\[[^\]]*\]\([^)]*\)/g, '').replace(/\[([^\]]*)\]\([^)]*\)/g, '$1');
 const withoutEmphasis = (line: string) =>
   line
     .replace(/\*\*([^*]+)\*\*/g, '$1')
