@@ -10,4 +10,6 @@ export const trimmedText = (value: unknown): string | undefined =>
 
 /** The record without the keys that hold nothing, so that an optional key is either there with a value or absent. */
 export const withoutUndefined = <T extends object>(record: T): T =>
-  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
+  Object.values(record).includes(undefined)
+    ? (Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T)
+    : record;

@@ -50,8 +50,11 @@ export function readVaultBoard(bookRoot: string, onBroughtOver?: (board: BoardDo
 
 export function writeVaultBoard(bookRoot: string, board: unknown): WriteSnapshot {
   if (isOldBoard(board)) return migrateAndPersistLegacyBoard(bookRoot, board).snapshot;
-  return writeBookConfigJson(bookRoot, BOARD_CONFIG_FILENAME, BOARD_REL_PATH, validateBoardV3(board));
+  return store(bookRoot, validateBoardV3(board));
 }
+
+const store = (bookRoot: string, board: BoardDocument) =>
+  writeBookConfigJson(bookRoot, BOARD_CONFIG_FILENAME, BOARD_REL_PATH, board);
 
 /** Applies all of the operations or none. */
 export function patchVaultBoard(
@@ -60,7 +63,7 @@ export function patchVaultBoard(
   onBroughtOver?: (board: BoardDocument) => void,
 ): WriteSnapshot & { board: BoardDocument } {
   const board = applyBoardPatch(readVaultBoard(bookRoot, onBroughtOver), operations);
-  return { ...writeVaultBoard(bookRoot, board), board };
+  return { ...store(bookRoot, board), board };
 }
 
 /**
