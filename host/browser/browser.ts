@@ -257,6 +257,8 @@ const FLAGS = [
   '--no-first-run',
   '--no-default-browser-check',
   '--hide-crash-restore-bubble',
+  '--disable-breakpad',
+  '--disable-crash-reporter',
   '--disable-sync',
   '--disable-extensions',
   '--disable-default-apps',
