@@ -209,7 +209,9 @@ function OpenModal({ onClose, onCreated, ...vaults }: CreateBookModalProps) {
                     onClick={() => knowledge.toggle(source)}
                   >
                     {isChosen && <Check className="icon" weight="bold" />}
-                    {source.name}
+                    <span className="cut" title={source.name}>
+                      {source.name}
+                    </span>
                     <small>{source.kind}</small>
                   </button>
                 );

@@ -1,5 +1,15 @@
 import './time-machine.css';
-import { type KeyboardEvent, memo, startTransition, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  memo,
+  startTransition,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { ClockCounterClockwise } from '#icon/ClockCounterClockwise';
 import { X } from '#icon/X';
 import type { TimeMachineSnapshot, TimeMachineSnapshotContent } from '#shared/records/time-machine';
@@ -29,6 +39,16 @@ const PURPOSE = '查看/回退过往版本，不等同于保存当前原稿';
 /** The kept versions of a chapter, to compare with its text, to copy and to restore. */
 export function TimeMachineDrawer(props: TimeMachineDrawerProps) {
   const drawer = useRef<HTMLElement>(null);
+  // The way of the Tab key to the drawer would lead through the text, and end there.
+  useLayoutEffect(() => {
+    const opener = document.activeElement;
+    const element = drawer.current!;
+    element.focus();
+    return () => {
+      const isFree = document.activeElement === document.body || element.contains(document.activeElement);
+      if (isFree && opener instanceof HTMLElement) opener.focus();
+    };
+  }, []);
   // Unlike a menu it stays open when something else is pressed.
   useDismissal(
     true,
@@ -40,6 +60,7 @@ export function TimeMachineDrawer(props: TimeMachineDrawerProps) {
       ref={drawer}
       className={`drawer qv-tm-drawer ${props.overlay ? 'is-floating' : ''}`}
       aria-label="本章历史快照"
+      tabIndex={-1}
     >
       {/* A version of one chapter must never be offered for another. */}
       <Versions key={`${props.bookRoot}\n${props.relPath}`} {...props} />
@@ -199,6 +220,11 @@ interface VersionListProps {
 
 const VersionList = memo(function VersionList({ versions, selectedId, onSelect }: VersionListProps) {
   const days = useMemo(() => groupByDay(versions, new Date()), [versions]);
+  const list = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // The drawer was opened just now.
+    if (document.activeElement === list.current!.closest('aside')) list.current!.querySelector('button')?.focus();
+  }, []);
   const pressed = (event: KeyboardEvent<HTMLElement>) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     const next = step && versions[versions.findIndex(({ id }) => id === selectedId) + step];
@@ -209,7 +235,7 @@ const VersionList = memo(function VersionList({ versions, selectedId, onSelect }
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside are what is pressed.
-    <div className="versions" onKeyDown={pressed}>
+    <div ref={list} className="versions" onKeyDown={pressed}>
       {days.map(({ label, versions }) => (
         <section key={label} aria-label={label}>
           <div className="menu-title">{label}</div>

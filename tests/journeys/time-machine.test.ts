@@ -24,8 +24,10 @@ test('a chapter goes back to what it was, and what it was a moment ago can be ha
   await program.until('saved text', () => readFileSync(chapter, 'utf8').startsWith('天亮以前，'));
   await write('没有人知道，');
 
-  await page.getByRole('button', { name: '历史快照', exact: true }).click();
+  const opener = page.getByRole('button', { name: '历史快照', exact: true });
+  await opener.click();
   const drawer = page.getByRole('complementary', { name: '本章历史快照' });
+  await drawer.getByRole('button', { name: '手动保存' }).and(page.locator(':focus')).waitFor();
   await drawer.getByText('没有人知道，', { exact: true }).waitFor();
   await drawer.getByRole('button', { name: '恢复此版本' }).click();
   await drawer.getByText('该版本与当前编辑器正文完全一致。').waitFor();
@@ -38,4 +40,5 @@ test('a chapter goes back to what it was, and what it was a moment ago can be ha
   await editor.getByText('没有人知道，天亮以前，雪落了一夜。').waitFor();
   await page.keyboard.press('Escape');
   await drawer.waitFor({ state: 'detached' });
+  await opener.and(page.locator(':focus')).waitFor();
 });
