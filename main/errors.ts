@@ -15,6 +15,10 @@ export class SandboxError extends Error {
   }
 }
 
+/** What a request is refused with that needs a service which isn't there; `what` failed to start. */
+export const serviceUnavailable = (what?: string) =>
+  new SandboxError('SERVICE_UNAVAILABLE', what ? `${what}初始化失败，请检查数据目录权限后重启应用` : '此功能暂不可用');
+
 /** A request to fill a gap of a chapter that cannot be carried out, or was ended. */
 export class ExpansionContractError extends Error {
   override readonly name = 'ExpansionContractError';

@@ -1,7 +1,7 @@
 import type { DesktopHost, HostWindow, PageRequest } from '#host';
 import { type Answer, type Channel, OPERATIONS, type Sent } from '#shared/bridge';
 import { type IpcResult, succeeded } from '#shared/ipc';
-import { SandboxError } from './errors';
+import { SandboxError, serviceUnavailable } from './errors';
 
 /** Whoever handles a request is told who asked; the page has no say in it. */
 export interface Sender {
@@ -13,6 +13,14 @@ export interface Sender {
 type Handler<C extends Channel> = (sent: Sent<C>, sender: Sender) => Answer<C> | Promise<Answer<C>>;
 
 export type Handlers = { [C in Channel]?: Handler<C> };
+
+/** The groups whose store may fail to start while the rest of the program works; nobody handles them then. */
+const STORES: Record<string, string> = {
+  timeMachine: '历史快照数据库',
+  reference: '本地参考书数据库',
+  kb: '本地参考书架索引库',
+  kbConnector: '外部知识库连接器服务',
+};
 
 /**
  * Where the back end's areas put their handlers. Before a handler runs, its sender is checked
@@ -53,7 +61,7 @@ export class IpcRegistry {
     const run = async () => {
       const requireMainWindow = operation?.caller === 'main';
       assertTrustedIpcSender(request, { requireMainWindow, mainWindow: this.getMainWindow() });
-      if (!handler) throw new SandboxError('SERVICE_UNAVAILABLE', '此功能暂不可用');
+      if (!handler) throw serviceUnavailable(STORES[group]);
       const { window } = request;
       return handler.run(sent as never, { window, pageId: window.pageId });
     };

@@ -16,7 +16,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-const start = () => new Application(host).run();
+const start = () => new Application(host, join(folder, 'Quilvane')).run();
 
 test('a second launch ends at once and makes nothing', async () => {
   host.lockGranted = false;
@@ -61,9 +61,12 @@ test('a quit waits for the main window, and one refusal ends it', async () => {
   await vi.waitFor(() => expect(host.exitCode).toBe(0));
 });
 
-test('a start that fails says so and ends', async () => {
+test.each([
+  ['its data', () => writeFileSync(join(folder, 'Quilvane'), 'a file where the folder belongs')],
+  ['its lock', () => vi.spyOn(host, 'acquireInstanceLock').mockRejectedValue(new Error('EROFS'))],
+])('a start that fails over %s says so and ends', async (_, prepare) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  writeFileSync(join(folder, 'Quilvane'), 'a file where the folder belongs');
+  prepare();
   host.answers.push(undefined);
   await start();
   expect(host.asked[0]).toMatchObject({ dialog: 'showError', options: { title: '岫檀铃启动失败' } });

@@ -1,6 +1,5 @@
-import { join } from 'node:path';
 import type { DesktopHost, HostWindow } from '#host';
-import { APP_NAME, APP_USER_DATA_DIR_NAME } from '#shared/app';
+import { APP_NAME } from '#shared/app';
 import { DEFAULT_THEME } from '#shared/themes';
 import { runOnceWithin, SingleInstanceController, scheduleHardExitWatchdog } from './lifecycle';
 import { createServices, type Services } from './services';
@@ -13,7 +12,6 @@ import { configureApplicationMenu, MainWindowManager } from './windows';
 export class Application {
   readonly #windows: MainWindowManager;
   readonly #instance: SingleInstanceController;
-  readonly #userDataPath: string;
   readonly #runAppCleanupOnce = runOnceWithin(() => this.#cleanUp());
   #services: Services | null = null;
   #isReady = false;
@@ -23,9 +21,8 @@ export class Application {
 
   constructor(
     private readonly host: DesktopHost,
-    userDataPath = join(host.getPath('appData'), APP_USER_DATA_DIR_NAME),
+    private readonly userDataPath: string,
   ) {
-    this.#userDataPath = userDataPath;
     this.#windows = new MainWindowManager({
       host,
       getActiveWorkspaceRoot: () => this.#services?.runtime.getActiveRoot() ?? null,
@@ -45,10 +42,10 @@ export class Application {
   async run(): Promise<void> {
     const { host } = this;
     host.setAppName(APP_NAME);
-    host.setUserDataPath(this.#userDataPath);
-    if (!(await this.#instance.acquireOrExit())) return;
-    this.#followLifecycle();
+    host.setUserDataPath(this.userDataPath);
     try {
+      if (!(await this.#instance.acquireOrExit())) return;
+      this.#followLifecycle();
       await host.start();
       await this.#startUp();
       this.#isReady = true;
@@ -59,7 +56,7 @@ export class Application {
 
   async #startUp(): Promise<void> {
     configureApplicationMenu(this.host);
-    this.#services = await createServices(this.host, this.#windows, this.#userDataPath);
+    this.#services = await createServices(this.host, this.#windows, this.userDataPath);
     this.#openMainWindow();
     this.host.on('activate', () => this.#instance.handleSecondInstance());
   }

@@ -113,7 +113,7 @@ export async function createServices(
     onThemeChanged: (theme) => windows.applyTheme(theme),
     onUpdateSourcesChanged: () => {},
   });
-  registerTimeMachineIpcHandlers(ipc, { windows, getTimeMachineService: () => timeMachine });
+  if (timeMachine) registerTimeMachineIpcHandlers(ipc, { windows, timeMachine });
   registerSessionIpcHandlers(ipc, { windows, drafts, sessions, settings });
 
   return {

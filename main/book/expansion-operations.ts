@@ -11,7 +11,7 @@ import { MAX_STYLE_PROMPT_CHARS } from '#shared/records/settings';
 import { cutText } from '#shared/text/cut';
 import { trimmedText } from '#shared/values';
 import type { AppSettingsStore, MainWindowManager } from '../app';
-import { ExpansionContractError, SandboxError } from '../errors';
+import { ExpansionContractError, SandboxError, serviceUnavailable } from '../errors';
 import type { IpcRegistry, Sender } from '../ipc';
 import { resolveAuthorizedScopedBook } from '../workspace';
 
@@ -59,7 +59,7 @@ export function registerExpansionIpcHandlers(ipc: IpcRegistry, services: Expansi
 
   const materialsOf = () => {
     const runner = services.getExpansionRunner();
-    if (!runner) throw new SandboxError('SERVICE_UNAVAILABLE', '此功能暂不可用');
+    if (!runner) throw serviceUnavailable();
     return runner;
   };
 

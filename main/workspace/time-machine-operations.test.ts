@@ -10,7 +10,7 @@ import { BookTimeMachineService } from './time-machine';
 import { registerTimeMachineIpcHandlers } from './time-machine-operations';
 
 let home: string;
-let service: BookTimeMachineService | null;
+let service: BookTimeMachineService;
 let host: ScriptedHost;
 const done = (data: unknown) => ({ ok: true, data });
 
@@ -26,7 +26,7 @@ beforeEach(() => {
   const windows = new MainWindowManager({ host, getActiveWorkspaceRoot, onAllApprovedForQuit: () => {} });
   registerTimeMachineIpcHandlers(new IpcRegistry(host, () => windows.mainWindow), {
     windows,
-    getTimeMachineService: () => service,
+    timeMachine: service,
   });
   windows.createMainWindow('dark');
   windows.openPopoutWindow(getActiveWorkspaceRoot(), '甲/正文/a.md', '一');
@@ -34,7 +34,7 @@ beforeEach(() => {
   windows.openBoardPopoutWindow({ workspaceRoot, bookId: '甲', bookRoot: join(workspaceRoot, '甲') });
 });
 afterEach(() => {
-  service?.closeAll();
+  service.closeAll();
   rmSync(home, { recursive: true });
 });
 
@@ -54,7 +54,7 @@ test('a window keeps, lists and restores versions of its own book, by workspace 
   expect(await ask(popout, 'restore', restore)).toMatchObject(done({ restoredContent: '从前' }));
   expect(readFileSync(join(home, '书库/甲/正文/a.md'), 'utf8')).toBe('从前');
 
-  const other = service!.recordSnapshot({
+  const other = service.recordSnapshot({
     bookRoot: join(home, '书库/甲'),
     relPath: '正文/b.md',
     content: '别章',
@@ -64,8 +64,4 @@ test('a window keeps, lists and restores versions of its own book, by workspace 
   expect(await ask(popout, 'restore', restoreOther)).toMatchObject({ code: 'FORBIDDEN_PATH' });
   expect(await ask(board, 'restore', restore)).toMatchObject({ code: 'FORBIDDEN_WINDOW' });
   expect(await ask(main, 'restore', restoreOther)).toMatchObject(done({ relPath: '正文/b.md' }));
-
-  service?.closeAll();
-  service = null;
-  expect(await ask(main, 'list', chapter)).toMatchObject({ ok: false, code: 'SERVICE_UNAVAILABLE' });
 });

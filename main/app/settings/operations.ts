@@ -19,7 +19,7 @@ import {
 } from '#shared/records/settings';
 import type { ThemeMode } from '#shared/themes';
 import { isPlainObject } from '#shared/values';
-import { SandboxError } from '../../errors';
+import { serviceUnavailable } from '../../errors';
 import { assertTrustedIpcSender, type IpcRegistry, type Sender } from '../../ipc';
 import { normalizeUpdateChannelMode } from '../../updater';
 import type { AppSettingsStore } from './store';
@@ -61,8 +61,8 @@ export interface SettingsServices {
 /** Answers the bridge's `settings` group. */
 export function registerSettingsIpcHandlers(ipc: IpcRegistry, services: SettingsServices): void {
   const { store } = services;
-  const providers = () => present(services.providers, new SandboxError('SERVICE_UNAVAILABLE', '此功能暂不可用'));
-  const harnesses = () => present(services.harnesses, new SandboxError('SERVICE_UNAVAILABLE', '此功能暂不可用'));
+  const providers = () => present(services.providers, serviceUnavailable());
+  const harnesses = () => present(services.harnesses, serviceUnavailable());
   const connections = () => present(services.connections, new Error('API 连接管理器未初始化'));
   const clis = () => present(services.clis, new Error('CLI 注册表未初始化'));
 

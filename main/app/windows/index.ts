@@ -1,3 +1,3 @@
-export type { PopoutBinding, PopoutBoardBinding, PopoutFileBinding } from './bindings';
+export type { PopoutBinding } from './bindings';
 export { configureApplicationMenu } from './chrome';
 export { MainWindowManager } from './manager';
