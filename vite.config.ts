@@ -11,7 +11,7 @@ export default defineConfig({
     sourcemap: true,
     chunkSizeWarningLimit: 2000,
   },
-  server: { strictPort: true, port: 5199 },
+  server: { port: 5199 },
   test: {
     // Machines that build and test at once are slow; a hang shows all the same.
     testTimeout: 30_000,

@@ -1,5 +1,5 @@
 // Builds the back end, the scripts of the bridge and the window pages into dist/.
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { root, run } from './setup.mjs';
@@ -76,5 +76,7 @@ if (import.meta.url === pathToFileURL(process.argv[1]).href) {
   const started = Date.now();
   await Promise.all([buildBackEnd(), buildBridge(), buildDialogPage(), buildPages()]);
   writeFileSync(STAMP, '');
+  // What was changed during the build is newer than it.
+  utimesSync(STAMP, started / 1000, started / 1000);
   console.log(`built in ${((Date.now() - started) / 1000).toFixed(1)} s`);
 }
