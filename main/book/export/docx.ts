@@ -24,9 +24,12 @@ export function buildDocxExport(bookTitle: string, author: string, volumes: read
   ]);
 }
 
+/** Without it Word takes quotation marks, dashes and dots, which Latin writing has too, from the Latin typeface. */
+const CHINESE_MARKS = '<w:rFonts w:hint="eastAsia"/>';
+
 /** A kind of paragraph: distances in twentieths of a point, the size of its letters in half points. */
 const paragraph = (properties: string, size: number, isBold = false) => {
-  const run = `${isBold ? '<w:b/>' : ''}<w:sz w:val="${size}"/><w:szCs w:val="${size}"/>`;
+  const run = `${CHINESE_MARKS}${isBold ? '<w:b/>' : ''}<w:sz w:val="${size}"/><w:szCs w:val="${size}"/>`;
   const start = `<w:p><w:pPr>${properties}</w:pPr><w:r><w:rPr>${run}</w:rPr><w:t xml:space="preserve">`;
   return (text: string) => `${start}${escapeXml(text)}</w:t></w:r></w:p>`;
 };
