@@ -91,7 +91,7 @@ export type DocumentBefore = Pick<WriteSnapshot, 'relPath' | 'existedBefore' | '
 /** Puts a document back as it was before a write, or removes one that was not there. */
 export function restoreVaultMaterialSnapshot(
   bookRoot: string,
-  { relPath, existedBefore, beforeContent }: DocumentBefore,
+  { relPath, existedBefore, beforeContent = '' }: DocumentBefore,
   options: DocumentAccess = {},
 ): RestoredFile {
   const { canonicalAbs, canonicalRel } = resolveVaultWritableTarget(bookRoot, relPath, options);

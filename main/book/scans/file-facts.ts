@@ -2,7 +2,7 @@ import { rmSync, statSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import { takeTurns } from '../../turns';
 import { type BookNames, bookNames } from './mentions';
-import { FACTS_VERSION, type NoteFacts, type NoteQuestion, readText, type TextFacts } from './text-facts';
+import { FACTS_VERSION, type NoteFacts, type NoteQuestion, readFacts, type TextFacts } from './text-facts';
 
 /** Many may hold the same record; nobody changes it. */
 export type FileFacts = Readonly<TextFacts & { /** When the file was last changed. */ mtimeMs: number }>;
@@ -123,7 +123,7 @@ export class FileFactsStore {
     // Before the text is read, so that a change in between shows the next time.
     const { size, mtimeMs, ctimeMs } = statSync(path);
     const isSettled = Date.now() - ctimeMs >= TIME_GRAIN_MS;
-    const { text, note: found } = readText(path, asked);
+    const { text, note: found } = readFacts(path, asked);
     const facts = { mtimeMs, ...text };
     const note = found && { ...facts, ...found };
     if (isSettled) {

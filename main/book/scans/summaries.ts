@@ -3,7 +3,7 @@ import { shorten } from '#shared/text/cut';
 
 /** Short forms of a note's text, for lists and boards. They take text that `cleanMarkdownForPrompt` has cleaned. */
 
-export const MAX_SUMMARY_CHARS = 280;
+const MAX_SUMMARY_CHARS = 280;
 const MAX_PREVIEW_CHARS = 120;
 const MAX_PREVIEW_LINES = 3;
 

@@ -52,7 +52,7 @@ export interface NoteQuestion {
   names: BookNames;
 }
 
-export function readText(path: string, asked?: NoteQuestion): { text: TextFacts; note?: NoteFacts } {
+export function readFacts(path: string, asked?: NoteQuestion): { text: TextFacts; note?: NoteFacts } {
   const raw = readFileSync(path, 'utf8');
   return { text: { words: countNovelNetWords(raw) }, note: asked && noteFactsOf(raw, asked) };
 }
