@@ -12,7 +12,7 @@ import { configureApplicationMenu, MainWindowManager } from './windows';
 export class Application {
   readonly #windows: MainWindowManager;
   readonly #instance: SingleInstanceController;
-  readonly #runAppCleanupOnce = runOnceWithin(() => this.#cleanUp());
+  readonly #runAppCleanupOnce = runOnceWithin(async () => this.#services?.dispose());
   #services: Services | null = null;
   #isReady = false;
   #isQuitting = false;
@@ -47,16 +47,16 @@ export class Application {
       if (!(await this.#instance.acquireOrExit())) return;
       this.#followLifecycle();
       await host.start();
-      await this.#startUp();
+      this.#startUp();
       this.#isReady = true;
     } catch (error) {
       await this.#fail(error);
     }
   }
 
-  async #startUp(): Promise<void> {
+  #startUp(): void {
     configureApplicationMenu(this.host);
-    this.#services = await createServices(this.host, this.#windows, this.userDataPath);
+    this.#services = createServices(this.host, this.#windows, this.userDataPath);
     this.#openMainWindow();
     this.host.on('activate', () => this.#instance.handleSecondInstance());
   }
@@ -98,10 +98,6 @@ export class Application {
       this.#cleanupDone = true;
       this.host.quit();
     });
-  }
-
-  async #cleanUp(): Promise<void> {
-    await this.#services?.dispose();
   }
 
   async #fail(error: unknown): Promise<void> {

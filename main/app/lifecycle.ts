@@ -45,16 +45,12 @@ export class SingleInstanceController {
   }
 }
 
-/** Makes a service that the program can do without: a failure is reported and the service stays absent. */
-export async function initFaultTolerantService<T>(
-  serviceName: string,
-  factory: () => T | Promise<T>,
-  onError: (serviceName: string, error: unknown) => void,
-): Promise<T | null> {
+/** Makes a service that the program can do without: a failure is logged and the service stays absent. */
+export function initFaultTolerantService<T>(serviceName: string, factory: () => T): T | null {
   try {
-    return await factory();
+    return factory();
   } catch (error) {
-    onError(serviceName, error);
+    console.error(`[Quilvane] Non-fatal startup failure in ${serviceName}:`, error);
     return null;
   }
 }

@@ -45,11 +45,7 @@ export interface Services {
  * Makes the back end's services in the order in which they need one another, and answers the pages
  * from them. Those that hold nothing the program can't do without may fail alone and stay absent.
  */
-export async function createServices(
-  host: DesktopHost,
-  windows: MainWindowManager,
-  userDataPath: string,
-): Promise<Services> {
+export function createServices(host: DesktopHost, windows: MainWindowManager, userDataPath: string): Services {
   mkdirSync(userDataPath, { recursive: true });
   const inUserData = (...names: string[]) => join(userDataPath, ...names);
   const ipc = new IpcRegistry(host, () => windows.mainWindow);
@@ -58,16 +54,18 @@ export async function createServices(
 
   const settings = new AppSettingsStore(inUserData('settings.json'));
   const bookScans = startBookScans(inUserData('file-facts.sqlite'));
-  const timeMachine = await mayFail(
+  const timeMachine = initFaultTolerantService(
     'BookTimeMachineService',
     () => new BookTimeMachineService(inUserData('time-machine')),
   );
   const drafts =
-    (await mayFail('DraftRecoveryStore', () => new DraftRecoveryStore(inUserData('draft-recovery')))) ??
+    initFaultTolerantService('DraftRecoveryStore', () => new DraftRecoveryStore(inUserData('draft-recovery'))) ??
     new DraftRecoveryStore(inUserData('draft-recovery-fallback'));
   const sessions =
-    (await mayFail('WorkspaceSessionStore', () => new WorkspaceSessionStore(inUserData('workspace-sessions.json')))) ??
-    new WorkspaceSessionStore(inUserData('workspace-sessions-fallback.json'));
+    initFaultTolerantService(
+      'WorkspaceSessionStore',
+      () => new WorkspaceSessionStore(inUserData('workspace-sessions.json')),
+    ) ?? new WorkspaceSessionStore(inUserData('workspace-sessions-fallback.json'));
 
   const hooks = createWorkspaceSyncHooks({
     windowManager: windows,
@@ -125,8 +123,3 @@ export async function createServices(
     },
   };
 }
-
-const mayFail = <T>(name: string, create: () => T) =>
-  initFaultTolerantService(name, create, (_, error) =>
-    console.error(`[Quilvane] Non-fatal startup failure in ${name}:`, error),
-  );
