@@ -21,7 +21,8 @@ afterEach(() => {
 const nothingOpen = { activeBookId: null, openRelPaths: [], activeRelPath: null, viewStates: {} };
 
 test('stores a session in its whole form', () => {
-  const viewStates = { 'a.md': { anchor: -3, head: 12.7, scrollTop: 99.5 }, '': {}, 'b.md': null };
+  const place = { anchor: -3, head: 12.7, scrollTop: 99.5, firstInSight: { from: 8.2, top: -30.4 } };
+  const viewStates = { 'a.md': place, '': {}, 'b.md': null };
   const saved = sessions.saveSession({
     workspaceRoot: '/书库',
     activeBookId: '  ',
@@ -33,7 +34,7 @@ test('stores a session in its whole form', () => {
     activeBookId: null,
     openRelPaths: ['甲/a.md'],
     activeRelPath: '甲/a.md',
-    viewStates: { 'a.md': { anchor: 0, head: 12, scrollTop: 100 } },
+    viewStates: { 'a.md': { anchor: 0, head: 12, scrollTop: 100, firstInSight: { from: 8, top: -30 } } },
   });
   expect(new WorkspaceSessionStore(file).loadSession('/书库')).toEqual(saved);
 });

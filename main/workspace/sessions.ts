@@ -77,6 +77,7 @@ function sanitizeSession(raw: { [K in keyof WorkspaceSession]?: unknown }, works
         anchor: Math.floor(position(state.anchor)),
         head: Math.floor(position(state.head)),
         scrollTop: Math.round(position(state.scrollTop)),
+        ...firstInSight(state.firstInSight),
       },
     ]);
   return {
@@ -87,6 +88,11 @@ function sanitizeSession(raw: { [K in keyof WorkspaceSession]?: unknown }, works
     viewStates: Object.fromEntries(viewStates),
     updatedAt: typeof raw.updatedAt === 'string' ? raw.updatedAt : new Date().toISOString(),
   };
+}
+
+function firstInSight(raw: unknown): Pick<ViewState, 'firstInSight'> {
+  if (!isPlainObject(raw) || !Number.isFinite(raw.top)) return {};
+  return { firstInSight: { from: Math.floor(position(raw.from)), top: Math.round(raw.top as number) } };
 }
 
 const slashed = (path: unknown) => (typeof path === 'string' && path.trim() ? path.replaceAll('\\', '/') : undefined);

@@ -144,7 +144,10 @@ export interface BookRequest {
 export interface ViewState {
   anchor: number;
   head: number;
+  /** In pixels, which lead to another text once the window has another width or the paragraphs above are not measured. */
   scrollTop: number;
+  /** The first paragraph in sight: where it begins in the text, and how far below the upper edge it stands. */
+  firstInSight?: { from: number; top: number };
 }
 
 export interface WorkspaceSession {
