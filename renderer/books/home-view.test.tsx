@@ -3,8 +3,9 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BookshelfCatalog, BookshelfEntry } from '#shared/records/bookshelf';
+import type { AppSettings } from '#shared/records/settings';
 import { HeldBridge } from '../../tests/held-bridge';
-import { useWorkspaceStore } from '../state/workspace-store';
+import { type OpenFileBuffer, useWorkspaceStore } from '../state/workspace-store';
 import { BookshelfHomeView } from './home-view';
 import { importDroppedFolders } from './shelf-actions';
 
@@ -63,6 +64,23 @@ test("a cover that is the writer's own file is not called restored", async () =>
   await click('恢复默认封面');
   await act(() => bridge.answer('bookshelf:clearCover', shelf(book)));
   expect(status()).toBe('《旧作》的封面是作品文件夹里自带的图片，可改选内置海报');
+});
+
+test('a book that leaves the shelf with unsaved text in it is not closed before the writer was asked', async () => {
+  const book = entry('旧作', { source: 'standalone' });
+  act(() =>
+    useWorkspaceStore.setState({
+      bookshelfCatalog: shelf(book),
+      snapshot: { workspaceRoot: book.bookRoot, workspaceName: '旧作', mode: 'single-book', books: [], tree: [] },
+      openFiles: { '正文/1.md': { relPath: '正文/1.md', name: '1.md', dirty: true } as OpenFileBuffer },
+      settings: { autoSaveEnabled: false } as AppSettings,
+    }),
+  );
+  await click('《旧作》更多操作');
+  await click('从书架移除（不删文件）');
+  await act(() => bridge.answer('bookshelf:removeFromShelf', shelf()));
+  expect(useWorkspaceStore.getState().unsavedModal?.files).toEqual([{ relPath: '正文/1.md', name: '1.md' }]);
+  expect(bridge.count('workspace:close')).toBe(0);
 });
 
 test('a book whose words are not counted yet is deleted by its title only', async () => {

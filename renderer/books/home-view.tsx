@@ -9,6 +9,7 @@ import { DropZoneBox } from '../controls/drop-zone';
 import { PathToken } from '../controls/path-token';
 import { samePathHere } from '../state/workspace-path';
 import { useWorkspaceStore } from '../state/workspace-store';
+import { HomeUpdateBanner } from '../workbench/slots';
 import { BookCoverCard } from './book-cover-card';
 import { BookKbMountPopover } from './book-kb-mounts';
 import { CreateBookModal } from './create-book-modal';
@@ -46,6 +47,7 @@ export function BookshelfHomeView() {
         onMissingPaths={tellMissingPaths}
       >
         <div className="home-page">
+          <HomeUpdateBanner />
           <QuickActions catalog={catalog} onCreate={() => setCreating(true)} />
           <section aria-label="我的作品">
             <ShelfHead count={books.length} />

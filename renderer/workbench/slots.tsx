@@ -73,6 +73,9 @@ export interface FilesTreeHandle {
   collapseAll(): void;
 }
 
+/** Above the shelf: there is a newer version of the program. */
+export const HomeUpdateBanner: FC = empty;
+
 /** The tree of the left sidebar. */
 export const SidebarFilesTree: FC<{ ref?: Ref<FilesTreeHandle> }> = load(() =>
   import('../books/files-tree').then((file) => file.SidebarFilesTree),
