@@ -3,6 +3,7 @@ import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { FileText } from '#icon/FileText';
 import { cardFileName } from '#shared/card-file-name';
 import { FlatSelect } from '../controls/flat-select';
+import { FormActions } from '../controls/form-actions';
 import { ModalShell } from '../controls/modal-shell';
 import { PathToken } from '../controls/path-token';
 import { MinimalCheck } from '../controls/switches';
@@ -81,21 +82,9 @@ export function ExportCardToDocModal({ target, isPopout = false, onClose }: Expo
           : '将所选卡片段落按序导出为独立 Markdown 文档'
       }
       footer={
-        <>
-          <button type="button" className="button" disabled={submitting} onClick={onClose}>
-            取消
-          </button>
-          <button
-            type="submit"
-            form={formId}
-            className="button is-primary"
-            disabled={submitting || !title.trim()}
-            aria-busy={submitting}
-          >
-            {submitting && <i className="spinner" />}
-            {submitting ? '导出中…' : '确认导出'}
-          </button>
-        </>
+        <FormActions form={formId} busy={submitting} disabled={!title.trim()} onCancel={onClose}>
+          {submitting ? '导出中…' : '确认导出'}
+        </FormActions>
       }
     >
       <form id={formId} className="export-card" onSubmit={submit}>

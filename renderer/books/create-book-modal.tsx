@@ -7,6 +7,7 @@ import { X } from '#icon/X';
 import type { NovelApi } from '#shared/bridge';
 import type { IpcResult } from '#shared/ipc';
 import type { BookshelfCatalog, CreatedBookshelfBook, PickedPath } from '#shared/records/bookshelf';
+import { FormActions } from '../controls/form-actions';
 import { ModalShell } from '../controls/modal-shell';
 import { answered } from '../state/bridge';
 import { type CoverPreset, DEFAULT_COVER_PRESETS } from './cover-presets';
@@ -81,21 +82,9 @@ function OpenModal({ onClose, onCreated, ...vaults }: CreateBookModalProps) {
       title="新建作品"
       subtitle="创建标准小说目录与第一章文档，创建后立即进入写作台"
       footer={
-        <>
-          <button type="button" className="button" disabled={submitting} onClick={onClose}>
-            取消
-          </button>
-          <button
-            type="submit"
-            form={formId}
-            className="button is-primary"
-            disabled={submitting || !title.trim() || !location}
-            aria-busy={submitting}
-          >
-            {submitting && <i className="spinner" />}
-            {submitting ? '正在创建…' : '创建并开始写作'}
-          </button>
-        </>
+        <FormActions form={formId} busy={submitting} disabled={!title.trim() || !location} onCancel={onClose}>
+          {submitting ? '正在创建…' : '创建并开始写作'}
+        </FormActions>
       }
     >
       <form id={formId} className="create-book" onSubmit={create}>

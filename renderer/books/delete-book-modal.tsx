@@ -4,6 +4,7 @@ import { Info } from '#icon/Info';
 import { Trash } from '#icon/Trash';
 import { Warning } from '#icon/Warning';
 import type { BookshelfEntry, DeletedBook } from '#shared/records/bookshelf';
+import { FormActions } from '../controls/form-actions';
 import { ModalShell } from '../controls/modal-shell';
 import { answered } from '../state/bridge';
 import { useWorkspaceStore } from '../state/workspace-store';
@@ -60,21 +61,17 @@ function OpenModal({
       title={needsTitle ? '确认删除作品' : '移入系统回收站'}
       subtitle={`将《${title}》整书文件夹移入操作系统回收站 / 废纸篓`}
       footer={
-        <>
-          <button type="button" className="button" data-autofocus disabled={submitting} onClick={onClose}>
-            取消
-          </button>
-          <button
-            type="submit"
-            form={formId}
-            className="button is-danger"
-            disabled={!canConfirm}
-            aria-busy={submitting}
-          >
-            {submitting ? <i className="spinner" /> : <Trash className="icon" />}
-            {submitting ? '正在移入回收站…' : '移入回收站'}
-          </button>
-        </>
+        <FormActions
+          form={formId}
+          busy={submitting}
+          disabled={!canConfirm}
+          danger
+          autofocus="cancel"
+          onCancel={onClose}
+        >
+          {submitting || <Trash className="icon" />}
+          {submitting ? '正在移入回收站…' : '移入回收站'}
+        </FormActions>
       }
     >
       <form id={formId} className="delete-book" onSubmit={confirm}>

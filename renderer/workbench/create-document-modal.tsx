@@ -3,6 +3,7 @@ import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { FilePlus } from '#icon/FilePlus';
 import { FolderOpen } from '#icon/FolderOpen';
 import type { WorkspaceBook, WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
+import { FormActions } from '../controls/form-actions';
 import { ModalShell } from '../controls/modal-shell';
 import {
   DOC_CREATE_CATEGORIES,
@@ -97,21 +98,9 @@ function OpenModal({ request }: { request: CreateDocRequest }) {
       icon={<FilePlus className="icon" />}
       title="新建文档"
       footer={
-        <>
-          <button type="button" className="button" disabled={submitting} onClick={closeCreateDocModal}>
-            取消
-          </button>
-          <button
-            type="submit"
-            form={formId}
-            className="button is-primary"
-            disabled={submitting || !valid}
-            aria-busy={submitting}
-          >
-            {submitting && <i className="spinner" />}
-            {submitting ? '创建中…' : `创建${label}`}
-          </button>
-        </>
+        <FormActions form={formId} busy={submitting} disabled={!valid} onCancel={closeCreateDocModal}>
+          {submitting ? '创建中…' : `创建${label}`}
+        </FormActions>
       }
     >
       <form id={formId} className="create-document" onSubmit={handleSubmit}>

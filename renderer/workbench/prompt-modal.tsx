@@ -1,5 +1,6 @@
 import { type FormEvent, useEffect, useMemo, useRef, useState } from 'react';
 import { Warning } from '#icon/Warning';
+import { FormActions } from '../controls/form-actions';
 import { ModalShell } from '../controls/modal-shell';
 import { type PromptDialogRequest, useWorkspaceStore } from '../state/workspace-store';
 
@@ -51,22 +52,16 @@ function Prompt({ request }: { request: PromptDialogRequest }) {
       icon={isDanger && <Warning className="icon is-danger" />}
       onClose={close}
       footer={
-        <>
-          <button type="button" className="button" disabled={busy} onClick={close}>
-            取消
-          </button>
-          <button
-            type="submit"
-            form={PROMPT_FORM_ID}
-            className={`button ${isDanger ? 'is-danger' : 'is-primary'}`}
-            disabled={busy || (request.kind === 'input' && !text.trim())}
-            aria-busy={busy}
-            data-autofocus={request.kind === 'confirm' || undefined}
-          >
-            {busy && <i className="spinner" />}
-            {request.confirmLabel}
-          </button>
-        </>
+        <FormActions
+          form={PROMPT_FORM_ID}
+          busy={busy}
+          disabled={request.kind === 'input' && !text.trim()}
+          danger={isDanger}
+          autofocus={request.kind === 'confirm' ? 'submit' : undefined}
+          onCancel={close}
+        >
+          {request.confirmLabel}
+        </FormActions>
       }
     >
       <form id={PROMPT_FORM_ID} onSubmit={submit}>

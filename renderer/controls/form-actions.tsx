@@ -1,0 +1,43 @@
+import type { ReactNode } from 'react';
+
+interface FormActionsProps {
+  /** The form's id. */
+  form: string;
+  busy: boolean;
+  /** The form cannot be sent as it is. */
+  disabled?: boolean;
+  danger?: boolean;
+  /** Which one has the first focus; without it, the form's first field. */
+  autofocus?: 'cancel' | 'submit';
+  onCancel: () => void;
+  /** What the form is sent with. */
+  children: ReactNode;
+}
+
+/** The way out of a dialog that is a form, and the way on. */
+export function FormActions({ form, busy, disabled, danger, autofocus, onCancel, children }: FormActionsProps) {
+  return (
+    <>
+      <button
+        type="button"
+        className="button"
+        disabled={busy}
+        data-autofocus={autofocus === 'cancel' || undefined}
+        onClick={onCancel}
+      >
+        取消
+      </button>
+      <button
+        type="submit"
+        form={form}
+        className={`button ${danger ? 'is-danger' : 'is-primary'}`}
+        disabled={busy || disabled}
+        aria-busy={busy}
+        data-autofocus={autofocus === 'submit' || undefined}
+      >
+        {busy && <i className="spinner" />}
+        {children}
+      </button>
+    </>
+  );
+}
