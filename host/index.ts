@@ -15,6 +15,8 @@ export interface DesktopHost {
   readonly runtimeVersion: string;
   /** False in a development build. */
   readonly isPackaged: boolean;
+  /** The program keeps an icon in the system's dock without any window; a click there announces "activate". */
+  readonly staysInDock: boolean;
   /** The address of the page that every window shows. */
   readonly pageAddress: string;
 

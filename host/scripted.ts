@@ -22,6 +22,7 @@ export class ScriptedHost implements DesktopHost {
   hostVersion = 'scripted';
   runtimeVersion = process.versions.node;
   isPackaged = true;
+  staysInDock = false;
   pageAddress = 'https://app.invalid/index.html';
   appName = '';
   userDataPath = '';

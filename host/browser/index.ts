@@ -44,6 +44,8 @@ class BrowserHost implements DesktopHost, Early {
   readonly appVersion: string;
   readonly runtimeVersion = process.versions.node;
   readonly isPackaged = !process.env.QUILVANE_DEV_URL;
+  /** The icon is the browser's, which ends with its last window. */
+  readonly staysInDock = false;
   readonly pageAddress = process.env.QUILVANE_DEV_URL ?? `${PAGE_ORIGIN}/index.html`;
   #userDataPath = '';
   #lock: ReturnType<typeof acquireInstanceLock> | null = null;

@@ -33,15 +33,15 @@ test('a later launch brings the window to the front', async () => {
   expect(window).toMatchObject({ isMinimized: false, isVisible: true, focusCount: 1 });
 });
 
-test('closing the last window ends the program; on macOS it stays and its icon opens a new one', async () => {
-  host.platform = 'darwin';
+test('closing the last window ends the program, unless it stays in the dock, where its icon opens a new one', async () => {
+  host.staysInDock = true;
   await start();
   host.windows[0]!.destroy();
   host.play('activate');
   expect(host.windows).toHaveLength(1);
   expect(host.exitCode).toBeNull();
 
-  host.platform = 'linux';
+  host.staysInDock = false;
   host.windows[0]!.destroy();
   await vi.waitFor(() => expect(host.exitCode).toBe(0));
 });

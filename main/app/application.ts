@@ -86,7 +86,7 @@ export class Application {
       this.#cancelHardExitWatchdog = scheduleHardExitWatchdog((code) => host.exit(code));
     });
     host.on('all-windows-closed', () => {
-      if (host.platform === 'darwin') return;
+      if (host.staysInDock) return;
       closeCoordinator.setQuitReady(true);
       this.#cleanUpAndQuit();
     });
