@@ -69,7 +69,8 @@ export const BookCoverCard = memo(function BookCoverCard(props: BookCoverCardPro
         <Cover entry={entry} />
       </button>
       <div className="book-caption">
-        <button type="button" className="book-title" title={title} onClick={() => openBook(entry)}>
+        {/* The cover does the same; with the keyboard, one stop is enough. */}
+        <button type="button" className="book-title" title={title} tabIndex={-1} onClick={() => openBook(entry)}>
           {title}
         </button>
         <div className="book-meta">

@@ -1,4 +1,3 @@
-import './create-book-modal.css';
 import { type FormEvent, useEffect, useId, useState } from 'react';
 import { Book } from '#icon/Book';
 import { Check } from '#icon/Check';
@@ -87,7 +86,7 @@ function OpenModal({ onClose, onCreated, ...vaults }: CreateBookModalProps) {
         </FormActions>
       }
     >
-      <form id={formId} className="create-book" onSubmit={create}>
+      <form id={formId} onSubmit={create}>
         <label className="field">
           <span className="field-label">作品名称</span>
           <input
