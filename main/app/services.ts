@@ -28,6 +28,7 @@ import {
   WorkspaceRuntimeController,
   WorkspaceSessionStore,
 } from '../workspace';
+import { runStartupKbScopeMigration } from './knowledge-scopes';
 import { initFaultTolerantService } from './lifecycle';
 import { registerAppIpc } from './operations';
 import { registerSettingsIpcHandlers } from './settings/operations';
@@ -58,6 +59,12 @@ export function createServices(host: DesktopHost, windows: MainWindowManager, us
     'BookTimeMachineService',
     () => new BookTimeMachineService(inUserData('time-machine')),
   );
+  runStartupKbScopeMigration({
+    initialSettings: settings.load(),
+    settingsStore: settings,
+    kbStore: null,
+    kbConnectorStore: null,
+  });
   const drafts =
     initFaultTolerantService('DraftRecoveryStore', () => new DraftRecoveryStore(inUserData('draft-recovery'))) ??
     new DraftRecoveryStore(inUserData('draft-recovery-fallback'));

@@ -5,6 +5,7 @@ export {
   assertStoredDirUnredirected,
   fromWorkspace,
   resolveAuthorizedScopedBook,
+  resolveScopedBook,
   type ScopedBook,
   verifyUnredirectedDir,
 } from './access';
@@ -21,11 +22,11 @@ export {
   walkMarkdownFiles,
   writeBookConfigJson,
 } from './book-files';
-export { listBookshelfCatalog, registerBookshelfIpcHandlers } from './bookshelf';
+export { listBookshelfBookRoots, listBookshelfCatalog, registerBookshelfIpcHandlers } from './bookshelf';
 export { DraftRecoveryStore } from './drafts';
 export { readVisibleEntries } from './entries';
 export { registerFileCrudIpcHandlers } from './file-operations';
-export { detectWorkspaceMode, resolveBookRoot, resolveExistingDir } from './modes';
+export { detectWorkspaceMode, listWorkspaceBooks, resolveBookRoot, resolveExistingDir } from './modes';
 export { readBookOrderSafe, sortEntriesWithOrder } from './order';
 export {
   assertNoSymlinkInChain,

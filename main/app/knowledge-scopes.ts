@@ -1,0 +1,61 @@
+import { existsSync } from 'node:fs';
+import type { AppSettings } from '#shared/records/settings';
+import { canonicalizePath, listBookshelfBookRoots, listWorkspaceBooks } from '../workspace';
+import type { AppSettingsStore } from './settings/store';
+
+/** A store whose records were once switched on for all books at once, and are now for each. */
+export interface GloballyScopedStore {
+  migrateLegacyGlobalDefaultsToBooks(bookRoots: string[]): number;
+}
+
+/**
+ * Once, after the first start of a version that switches knowledge on for each book: what was on for
+ * all books goes on for every book known. A store that is absent has its turn at a later start.
+ */
+export function runStartupKbScopeMigration(options: {
+  initialSettings: AppSettings;
+  settingsStore: AppSettingsStore;
+  kbStore: GloballyScopedStore | null;
+  kbConnectorStore: GloballyScopedStore | null;
+}): void {
+  const { initialSettings: stored, settingsStore, kbStore, kbConnectorStore } = options;
+  const before = stored.kbBookScopeMigrated === true;
+  let mounts = stored.kbMountsScopeMigrated ?? before;
+  let connectors = stored.kbConnectorsScopeMigrated ?? before;
+  if ((mounts || !kbStore) && (connectors || !kbConnectorStore)) return;
+  try {
+    const bookRoots = knownBookRoots(settingsStore, stored);
+    mounts ||= migrate('mounts', kbStore, bookRoots);
+    connectors ||= migrate('connectors', kbConnectorStore, bookRoots);
+    const patch: Partial<AppSettings> = {};
+    if (mounts && !stored.kbMountsScopeMigrated) patch.kbMountsScopeMigrated = true;
+    if (connectors && !stored.kbConnectorsScopeMigrated) patch.kbConnectorsScopeMigrated = true;
+    if (mounts && connectors && !before) patch.kbBookScopeMigrated = true;
+    if (Object.keys(patch).length > 0) settingsStore.update(patch);
+  } catch (error) {
+    console.error('[Quilvane] KB scope migration failed:', error);
+  }
+}
+
+function migrate(kind: string, store: GloballyScopedStore | null, bookRoots: string[]): boolean {
+  try {
+    store?.migrateLegacyGlobalDefaultsToBooks(bookRoots);
+    return store !== null;
+  } catch (error) {
+    console.error(`[Quilvane] KB ${kind} scope migration failed:`, error);
+    return false;
+  }
+}
+
+/** The books of the shelf and of every workspace that was open lately; one that is gone keeps no other back. */
+function knownBookRoots(settingsStore: AppSettingsStore, settings: AppSettings): string[] {
+  const roots = new Set(listBookshelfBookRoots(settingsStore).books.map(({ bookRoot }) => canonicalizePath(bookRoot)));
+  for (const path of [settings.lastWorkspacePath, ...settings.recentWorkspaces.map((recent) => recent.path)]) {
+    if (!path || !existsSync(path)) continue;
+    try {
+      for (const { bookRoot } of listWorkspaceBooks(canonicalizePath(path)).books)
+        roots.add(canonicalizePath(bookRoot));
+    } catch {}
+  }
+  return [...roots];
+}
