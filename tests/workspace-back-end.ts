@@ -1,6 +1,7 @@
 import type { DraftRecoveryEntry } from '../shared/records/drafts';
 import type { AppSettings } from '../shared/records/settings';
 import type { WorkspaceSession, WorkspaceSnapshot } from '../shared/records/workspace';
+import { applyRenamedPairsToPath } from '../shared/renames';
 import { type Back, HeldBridge } from './held-bridge';
 
 /**
@@ -44,6 +45,10 @@ export class FakeBackEnd extends HeldBridge {
     };
   }
 
+  #draftOf(relPath: string): number {
+    return this.drafts.findIndex((draft) => draft.workspaceRoot === this.root && draft.relPath === relPath);
+  }
+
   readonly #operations: Back = {
     'workspace:getSettings': () => ({ theme: 'harebloom', autoSaveEnabled: true }) as AppSettings,
     'workspace:open': (root) => {
@@ -68,13 +73,13 @@ export class FakeBackEnd extends HeldBridge {
     'drafts:save': (draft) => {
       this.#check(draft.workspaceRoot);
       const entry = { ...draft, workspaceRoot: draft.workspaceRoot ?? this.root!, updatedAt: '' };
-      const known = this.drafts.findIndex(({ relPath }) => relPath === draft.relPath);
+      const known = this.#draftOf(draft.relPath);
       this.drafts.splice(known < 0 ? this.drafts.length : known, 1, entry);
       return entry;
     },
     'drafts:clear': ({ workspaceRoot, relPath }) => {
       this.#check(workspaceRoot);
-      const at = this.drafts.findIndex((draft) => draft.relPath === relPath);
+      const at = this.#draftOf(relPath);
       if (at >= 0) this.drafts.splice(at, 1);
       return { cleared: at >= 0 };
     },
@@ -95,13 +100,15 @@ export class FakeBackEnd extends HeldBridge {
       this.#files[relPath] = content;
       return { relPath, contentHash: hash(content), mtimeMs: 0, size: content.length };
     },
-    'file:rename': ({ relPath, newName }) => {
+    'file:rename': ({ relPath, newName, workspaceRoot }) => {
+      this.#check(workspaceRoot);
       const newRelPath = relPath.slice(0, relPath.lastIndexOf('/') + 1) + newName;
-      for (const path of Object.keys(this.#files)) {
-        if (path !== relPath && !path.startsWith(`${relPath}/`)) continue;
-        this.#files[newRelPath + path.slice(relPath.length)] = this.#files[path]!;
-        delete this.#files[path];
-      }
+      const files = Object.entries(this.#files);
+      const follow = (path: string) => applyRenamedPairsToPath(path, [{ from: relPath, to: newRelPath }]);
+      if (!files.some(([path]) => follow(path) !== path)) throw new Error(`找不到待重命名条目: ${relPath}`);
+      if (newRelPath in this.#files) throw new Error(`目标名称已存在: ${newRelPath}`);
+      this.workspaces[this.root!] = Object.fromEntries(files.map(([path, text]) => [follow(path), text]));
+      for (const draft of this.drafts) if (draft.workspaceRoot === this.root) draft.relPath = follow(draft.relPath);
       return { oldRelPath: relPath, newRelPath, scaffolded: false, snapshot: this.snapshot()! };
     },
   };

@@ -121,6 +121,8 @@ export const syncRenamedWorkspaceTabs = (from: string, to: string) => syncRename
  * the writer may be in the middle of a word in one of them.
  */
 export function syncRenamedWorkspaceTabsBatch(pairs: readonly RenamePair[]): void {
+  for (const open of inFlight ? [inFlight, ...queue] : queue)
+    open.relPath = applyRenamedPairsToPath(open.relPath, pairs);
   if (!dock) return;
   const moves = dock.panels
     .map((panel) => ({ panel, relPath: applyRenamedPairsToPath(panelPath(panel), pairs) }))
@@ -170,9 +172,10 @@ async function flush(mine: { epoch: number; dock: DockApi }): Promise<void> {
   ensureFlushScheduled();
 }
 
-async function openWorkspaceTabNow({ relPath, direction }: PendingOpen, isCurrent: () => boolean): Promise<void> {
-  await opener?.(relPath);
+async function openWorkspaceTabNow(open: PendingOpen, isCurrent: () => boolean): Promise<void> {
+  await opener?.(open.relPath);
   if (!dock || !isCurrent()) return;
+  const { relPath, direction } = open;
   const panel = dock.panels.find((each) => panelPath(each) === relPath);
   if (panel) return panel.api.setActive();
   const referencePanel = dock.activePanel;

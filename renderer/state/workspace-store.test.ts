@@ -58,6 +58,37 @@ test('words typed while another workspace opens come back as a draft', async () 
   expect(state().recoverableDrafts).toEqual([]);
 });
 
+test('words typed in the last moment before another book shows get into neither of its documents', async () => {
+  const release = backEnd.hold('workspace:getSettings');
+  const opening = state().openWorkspace('/b');
+  await vi.waitFor(() => expect(backEnd.root).toBe('/b'));
+  state().updateFileContent('正文/1.md', '一，最后一刻写的');
+  release();
+  await opening;
+  await state().openFile('正文/1.md');
+  expect(text('正文/1.md')).toBe('乙');
+  expect(backEnd.drafts).toMatchObject([{ workspaceRoot: '/a', content: '一，最后一刻写的' }]);
+});
+
+test('a file that could not be read is not emptied by a save', async () => {
+  const read = backEnd.back['file:read'];
+  delete backEnd.back['file:read'];
+  const opening = state().openFile('正文/2.md');
+  await backEnd.refuse('file:read', '设备未就绪');
+  expect(await opening).toBe(false);
+  backEnd.back['file:read'] = read;
+  expect(await state().saveFile('正文/2.md')).toBe(false);
+  expect(backEnd.workspaces['/a']!['正文/2.md']).toBe('二');
+});
+
+test('a document renamed while it loads is loaded under its new name', async () => {
+  const release = backEnd.hold('file:read');
+  void state().openFile('正文/2.md');
+  await state().renameEntry('正文/2.md', '3.md');
+  release();
+  await vi.waitFor(() => expect(text('正文/3.md')).toBe('二'));
+});
+
 test('a refresh answered by another workspace changes nothing', async () => {
   backEnd.root = '/b';
   await state().refreshWorkspace();
@@ -159,9 +190,20 @@ test('a draft whose document cannot be read stays on offer', async () => {
   expect(text('正文/1.md')).toBe('草稿');
 });
 
-test('a rename onto an open document keeps its unsaved text under a name that is free on disk', async () => {
+test('a draft that was passed over outlives the saves of its document', async () => {
+  backEnd.drafts.push({ workspaceRoot: '/a', relPath: '正文/1.md', content: '救回的', updatedAt: '' });
+  await state().openWorkspace('/a');
+  await state().openFile('正文/1.md');
+  state().updateFileContent('正文/1.md', '新写的');
+  expect(await state().saveFile('正文/1.md')).toBe(true);
+  await vi.waitFor(() => expect(backEnd.count('drafts:save')).toBe(1));
+  expect(backEnd.drafts).toMatchObject([{ content: '救回的' }]);
+});
+
+test('a rename onto an open document that was deleted keeps its unsaved text under a name that is free on disk', async () => {
   await state().openFile('正文/2.md');
   state().updateFileContent('正文/2.md', '未存');
+  delete backEnd.workspaces['/a']!['正文/2.md'];
   backEnd.workspaces['/a']!['正文/2（未保存草稿）.md'] = '早先的';
   await state().refreshWorkspace();
   expect(await state().renameEntry('正文/1.md', '2.md')).toBe('正文/2.md');

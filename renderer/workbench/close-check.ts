@@ -12,13 +12,17 @@ export async function answerCloseCheck(
   saveTheRest: () => Promise<unknown>,
 ): Promise<void> {
   void answered(novelApi!.window.ackCloseCheck({ requestId: request.requestId }));
-  const { unsavedModal, confirmClose, setQuittingLocked } = useWorkspaceStore.getState();
-  if (unsavedModal) return confirmClose(request, false);
-  if (askAboutUnsavedText(request)) return;
+  const { confirmClose, setQuittingLocked } = useWorkspaceStore.getState();
+  const isUpToTheWriter = () => {
+    const isAskedSomethingElse = useWorkspaceStore.getState().unsavedModal !== null;
+    if (isAskedSomethingElse) void confirmClose(request, false);
+    return isAskedSomethingElse || askAboutUnsavedText(request);
+  };
+  if (isUpToTheWriter()) return;
 
   if (request.reason === 'quit') setQuittingLocked(true);
   await saveTheRest();
   // The writer may have gone on typing until here.
-  if (askAboutUnsavedText(request)) return setQuittingLocked(false);
+  if (isUpToTheWriter()) return setQuittingLocked(false);
   await confirmClose(request, true);
 }

@@ -6,7 +6,7 @@ import { useEffect, useRef } from 'react';
 import { Chalkboard } from '#icon/Chalkboard';
 import { documentTitle } from '#shared/document-file';
 import { ENTITY_GRAPH_PANEL_ID, panelPath, setDockApi } from '../state/tab-bridge';
-import { useWorkspaceStore } from '../state/workspace-store';
+import { getWorkspaceEpoch, useWorkspaceStore } from '../state/workspace-store';
 import { DockTabKeys, WorkspaceTabHeader } from './dock-tab';
 import { WorkspaceWatermark } from './dock-watermark';
 import { EntityGraphPane, NovelEditorPane } from './slots';
@@ -22,10 +22,11 @@ const DOCK_THEME: DockviewTheme = {
 const PANEL_COMPONENTS = { markdownPane: MarkdownPanelRenderer, entityGraphPane: EntityGraphPane };
 const TAB_COMPONENTS = { workspaceTab: WorkspaceTabHeader };
 
-/** The open documents as tabs that can be dragged into splits; each workspace starts with an empty layout. */
+/** The open documents as tabs that can be dragged into splits; each opened workspace starts with an empty layout. */
 export function DockWorkspace() {
-  const workspaceRoot = useWorkspaceStore((state) => state.snapshot?.workspaceRoot);
-  return workspaceRoot && <Layout key={workspaceRoot} />;
+  const isOpen = useWorkspaceStore((state) => state.snapshot !== null);
+  const opening = useWorkspaceStore(getWorkspaceEpoch);
+  return isOpen && <Layout key={opening} />;
 }
 
 function Layout() {

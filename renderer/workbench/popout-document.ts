@@ -65,7 +65,8 @@ export function createPopoutDocument(relPath: string) {
     const showFlash = useWorkspaceStore.getState().flashStatus;
 
     async function write(): Promise<boolean> {
-      if (!globalThis.novelApi || get().loading) return false;
+      // A text that could not be read is no text: saved, it would empty the file.
+      if (!globalThis.novelApi || get().loading || get().error !== undefined) return false;
       set({ saving: true });
       for (;;) {
         const { currentRelPath: relPath, content, contentHash: expectedHash, workspaceRoot } = get();
@@ -148,8 +149,9 @@ export function createPopoutDocument(relPath: string) {
         }
         const { content, contentHash, workspaceRoot } = answer.data;
         if (!state.loading) {
-          // What was saved meanwhile is newer than this.
-          if (state.saving || state.contentHash !== asked.contentHash) return;
+          if (state.saving) return;
+          // Something was saved meanwhile: only another look tells which is newer.
+          if (state.contentHash !== asked.contentHash) return state.loadFile(true);
           // A save in another window has taken away the draft of this text: whoever listens writes one again.
           if (isDirty(state) && state.content !== content) return set({});
         }

@@ -4,17 +4,9 @@ import type { EditorView, KeyBinding } from '@codemirror/view';
 import { expect, test } from 'vitest';
 import { EDITOR_MARK_COLORS, findBalancedColorSpans, stripInlineColorTags } from '#shared/text/color-marks';
 import { applyInlineColorToRange } from '#shared/text/color-range';
+import { dice } from '../../../tests/dice';
 import { colorEditFilter } from './color-edits';
 import { colorKeys } from './color-keys';
-
-/** A number below n, the same ones for the same seed. */
-function dice(seed: number) {
-  let state = seed;
-  return (n: number) => {
-    state = (Math.imul(state ^ (state >>> 15), 0x2c1b3c6d) + 0x9e3779b9) | 0;
-    return ((state ^ (state >>> 13)) >>> 0) % n;
-  };
-}
 
 /** Each edit is an undo step of its own. */
 const steps = history({ newGroupDelay: 0 });

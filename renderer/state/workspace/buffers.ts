@@ -2,7 +2,6 @@ import type { WorkspaceBook } from '#shared/records/workspace';
 import { answered } from '../bridge';
 import { bumpBufferGen, sameBuffer, sameWorkspace, untilNewEpoch } from './belonging';
 import type { GetState, SetState } from './slice';
-import { holdEdit } from './transition-queue';
 import { pickInitialBookId } from './tree';
 import type { BufferActions, OpenFileBuffer, TextOnDemand } from './types';
 
@@ -24,6 +23,15 @@ export async function saveUntilClean(get: GetState, relPath: string): Promise<bo
     if (!get().openFiles[relPath]?.dirty) return true;
   }
   return false;
+}
+
+/** For a text that needs no draft any more. One that still waits for the writer's decision is kept again in its place. */
+export async function forgetDraft(get: GetState, relPath: string): Promise<void> {
+  const { recoverableDrafts, snapshot } = get();
+  const waiting = recoverableDrafts.find((draft) => draft.relPath === relPath);
+  const { drafts } = novelApi!;
+  if (waiting) await answered(drafts.save(waiting));
+  else if (snapshot) await answered(drafts.clear({ workspaceRoot: snapshot.workspaceRoot, relPath }));
 }
 
 /** Neither the old text is read here nor the new one, unless only their characters can tell whether it is saved. */
@@ -67,7 +75,8 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
 
   async function write(relPath: string): Promise<boolean> {
     const buffer = get().openFiles[relPath];
-    if (!globalThis.novelApi || !buffer || buffer.loading) return false;
+    // A text that could not be read is no text: saved, it would empty the file.
+    if (!globalThis.novelApi || !buffer || buffer.loading || buffer.error !== undefined) return false;
     const current = sameBuffer(get, relPath);
     const workspaceRoot = get().snapshot?.workspaceRoot;
     const { content, contentHash: expectedHash } = buffer;
@@ -89,7 +98,7 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
       saving: false,
       dirty,
     });
-    if (workspaceRoot && !dirty) void answered(novelApi!.drafts.clear({ workspaceRoot, relPath }));
+    if (!dirty) void forgetDraft(get, relPath);
     get().flashStatus(`已保存 ${buffer.name}`);
     const { snapshot, activeBookId } = get();
     const bookId = pickInitialBookId(snapshot, activeBookId);
@@ -132,10 +141,13 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
     },
 
     updateFileContent(relPath, text) {
-      if (holdEdit(relPath, text)) return;
       const { openFiles } = get();
       const buffer = openFiles[relPath];
-      if (buffer) set({ openFiles: { ...openFiles, [relPath]: withText(buffer, text) } });
+      if (!buffer) return;
+      const edited = withText(buffer, text);
+      set({ openFiles: { ...openFiles, [relPath]: edited } });
+      // Changes on the disk passed an unsaved text by.
+      if (buffer.dirty && !edited.dirty) void get().syncExternalFileChange(relPath);
     },
 
     saveFile: (relPath) => saves.get(relPath) ?? joined(saves, relPath, () => write(relPath)),
@@ -158,8 +170,9 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
       const answer = await answered(novelApi!.file.read(relPath, snapshot.workspaceRoot));
       if (!answer.ok || !current()) return;
       const buffer = get().openFiles[relPath]!;
-      // What was saved meanwhile is newer than this.
-      if (buffer.loading || buffer.saving || buffer.contentHash !== asked.contentHash) return;
+      if (buffer.loading || buffer.saving) return;
+      // Something was saved or read meanwhile: only another look tells which is newer.
+      if (buffer.contentHash !== asked.contentHash) return get().syncExternalFileChange(relPath);
       const { content, contentHash } = answer.data;
       if (!buffer.dirty || buffer.content === content) {
         const isKnown = !buffer.dirty && buffer.contentHash === contentHash;

@@ -13,8 +13,11 @@ import type { EntryActions } from './types';
 export function createEntryActions(set: SetState, get: GetState): EntryActions {
   /** The answer's data; null when it failed, which the writer is told, or came too late. */
   async function ask<T>(request: Promise<IpcResult<T>>, isHere: () => boolean): Promise<T | null> {
+    const { snapshot } = get();
     const answer = await answered(request);
     if (!isHere()) return null;
+    // The tree in this answer may be older than the one that came meanwhile.
+    if (get().snapshot !== snapshot) void get().refreshWorkspace();
     set({ errorMessage: answer.ok ? null : answer.error });
     return answer.ok ? answer.data : null;
   }
@@ -48,8 +51,16 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
       entityModalRelPath: move(state.entityModalRelPath),
       compareRelPath: move(state.compareRelPath),
       activeBookId: pickInitialBookId(snapshot, move(state.activeBookId)),
+      // A new list would be offered anew.
+      recoverableDrafts: state.recoverableDrafts.some(({ relPath }) => move(relPath) !== relPath)
+        ? state.recoverableDrafts.map((draft) => ({ ...draft, relPath: move(draft.relPath)! }))
+        : state.recoverableDrafts,
     });
     syncRenamedWorkspaceTabsBatch(pairs);
+    for (const { relPath, loading } of Object.values(shifted.openFiles)) {
+      // It was being looked for under its old name.
+      if (loading && !state.openFiles[relPath]) void get().openFile(relPath, true, { activate: false });
+    }
     for (const relPath of shifted.preservedDraftPaths) void openWorkspaceTab(relPath);
     return shifted.preservedDraftPaths;
   }

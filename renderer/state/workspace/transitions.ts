@@ -1,4 +1,5 @@
-import type { IpcResult } from '#shared/ipc';
+import { type IpcResult, succeeded } from '#shared/ipc';
+import type { AppSettings } from '#shared/records/settings';
 import type { WorkspaceSnapshot } from '#shared/records/workspace';
 import { answered, newestOnly } from '../bridge';
 import { clearPendingDockOpens } from '../tab-bridge';
@@ -6,13 +7,13 @@ import { samePathHere } from '../workspace-path';
 import { bumpWorkspaceEpoch, sameWorkspace } from './belonging';
 import { saveUntilClean, unsavedBuffers } from './buffers';
 import type { GetState, SetState } from './slice';
-import { enqueueRendererTransition, setCommitting, takeHeldEdits } from './transition-queue';
+import { enqueueRendererTransition } from './transition-queue';
 import { pickInitialBookId, resolveBookIdForRelPath } from './tree';
-import type { UnsavedFile, WorkspaceActions } from './types';
+import type { UnsavedFile, WorkspaceActions, WorkspaceFields } from './types';
 import { buildUnsavedFilesList, promptIfUnsaved } from './unsaved';
 
 /** What every opened or closed workspace starts from. */
-const createEmptyBuffersReset = () => ({
+const createEmptyBuffersReset = ({ unsavedModal }: WorkspaceFields) => ({
   bookLocked: false,
   openFiles: {},
   activeRelPath: null,
@@ -23,7 +24,15 @@ const createEmptyBuffersReset = () => ({
   recoverableDrafts: [],
   viewStates: {},
   searchResults: [],
+  // A question about documents that are gone; whether the window may close has to be answered all the same.
+  unsavedModal: unsavedModal?.action.kind === 'close-window' ? unsavedModal : null,
 });
+
+/** What the back end has open now, and the settings that it keeps the opened workspaces in. */
+interface Opened {
+  snapshot: WorkspaceSnapshot | null;
+  settings: AppSettings | null;
+}
 
 /** The transitions themselves. They ask the writer nothing; whoever calls them has. */
 export interface WorkspaceTransitions {
@@ -36,82 +45,70 @@ export interface WorkspaceTransitions {
 }
 
 export function createTransitions(set: SetState, get: GetState): WorkspaceTransitions {
-  /** The root that the back end has open; another than the shown one after a transition that gave up half-way. */
-  let backEndRoot: string | null | undefined;
-
+  /** A transition that gives up half-way leaves the back end with the workspace that the window shows. */
   function transition(commit: (isStale: () => boolean) => Promise<boolean>): Promise<boolean> {
     return enqueueRendererTransition(async (isStale) => {
       if (!globalThis.novelApi || isStale()) return false;
-      backEndRoot ??= get().snapshot?.workspaceRoot ?? null;
-      setCommitting(true);
-      try {
-        const done = await commit(isStale);
-        if (!done && !isStale()) await returnToShownWorkspace();
-        return done;
-      } finally {
-        setCommitting(false);
-        backEndRoot = isStale() ? backEndRoot : undefined;
-        for (const [relPath, content] of takeHeldEdits()) get().updateFileContent(relPath, content);
-      }
+      backEndRoot = shownRoot();
+      const done = await commit(isStale);
+      if (!done) await returnToShownWorkspace();
+      return done;
     });
   }
 
+  let backEndRoot: string | null = null;
+  const shownRoot = () => get().snapshot?.workspaceRoot ?? null;
+
   async function returnToShownWorkspace(): Promise<void> {
-    const shown = get().snapshot?.workspaceRoot ?? null;
+    const shown = shownRoot();
     if (backEndRoot === shown) return;
     await answered<unknown>(shown ? novelApi!.workspace.open(shown) : novelApi!.workspace.close());
     backEndRoot = shown;
   }
 
   /**
-   * Takes the back end to another workspace. What was typed while it went there can only be kept
-   * from the workspace it belongs to: it goes back, leaves those words as drafts and goes again.
+   * Takes the back end to another workspace. Unsaved text stays behind, saved if that is allowed, else as drafts.
+   * Only the open workspace takes either: for what was typed on the way there it goes back and leaves once more.
    */
   async function leaveShown<T extends WorkspaceSnapshot | null>(
     isStale: () => boolean,
     leave: () => Promise<IpcResult<T>>,
-  ): Promise<IpcResult<WorkspaceSnapshot | null>> {
-    let answer: IpcResult<WorkspaceSnapshot | null> = await answered(leave());
-    while (answer.ok) {
+    { mayStillSave = false } = {},
+  ): Promise<IpcResult<Opened>> {
+    const kept = new Map<string, string>();
+    const unkept = () =>
+      unsavedBuffers(get().openFiles).filter(({ relPath, content }) => kept.get(relPath) !== content);
+
+    for (let go: () => Promise<IpcResult<WorkspaceSnapshot | null>> = leave; ; ) {
+      if (mayStillSave) await flushDirtyIfAutoSaveEnabled();
+      for (const { relPath, content, contentHash: baseContentHash } of unkept()) {
+        kept.set(relPath, content);
+        const draft = { workspaceRoot: shownRoot() ?? undefined, relPath, content, baseContentHash };
+        await answered(novelApi!.drafts.save(draft));
+      }
+      const answer = await answered(go());
+      if (!answer.ok) return answer;
       const root = answer.data?.workspaceRoot ?? null;
       backEndRoot = root;
-      if (isStale()) break;
-      const typed = takeHeldEdits().filter(([relPath, content]) => get().openFiles[relPath]?.content !== content);
-      if (typed.length === 0) break;
+      const settings = await answered(novelApi!.workspace.getSettings());
+      if (isStale() || unkept().length === 0) {
+        return succeeded({ snapshot: answer.data, settings: settings.ok ? settings.data : get().settings });
+      }
       await returnToShownWorkspace();
-      for (const [relPath, content] of typed) await keepAsDraft(relPath, content);
-      answer = await answered<WorkspaceSnapshot | null>(
-        root ? novelApi!.workspace.open(root) : novelApi!.workspace.close(),
-      );
+      go = () => (root ? novelApi!.workspace.open(root) : novelApi!.workspace.close());
     }
-    return answer;
   }
 
-  async function keepAsDraft(relPath: string, content: string): Promise<void> {
-    const buffer = get().openFiles[relPath];
-    if (!buffer) return;
-    const dirty = content !== buffer.savedContent;
-    set(({ openFiles }) => ({ openFiles: { ...openFiles, [relPath]: { ...buffer, content, dirty } } }));
-    const workspaceRoot = get().snapshot?.workspaceRoot;
-    const draft = { workspaceRoot, relPath, content, baseContentHash: buffer.contentHash };
-    if (dirty) await answered(novelApi!.drafts.save(draft));
-  }
-
-  async function applyOpenedSnapshot(snapshot: WorkspaceSnapshot | null, status: string, isStale: () => boolean) {
-    if (isStale()) return false;
+  async function applyOpenedSnapshot({ snapshot, settings }: Opened, status: string): Promise<true> {
     bumpWorkspaceEpoch();
-    const settings = await answered(novelApi!.workspace.getSettings());
-    if (isStale()) return false;
     set({
-      ...createEmptyBuffersReset(),
+      ...createEmptyBuffersReset(get()),
       snapshot,
       activeBookId: pickInitialBookId(snapshot, null),
-      settings: settings.ok ? settings.data : get().settings,
+      settings,
       errorMessage: null,
       ...(snapshot ? { viewMode: 'workbench' as const } : {}),
     });
-    // From here on the new workspace is shown, and its documents take edits at once.
-    setCommitting(false);
     if (snapshot) {
       get().flashStatus(`${status}：${snapshot.workspaceName}`);
       await get().restoreSessionAndDrafts(snapshot);
@@ -146,9 +143,11 @@ export function createTransitions(set: SetState, get: GetState): WorkspaceTransi
             return false;
           }
         }
-        const answer = await leaveShown(isStale, () => novelApi!.workspace.open(targetPath));
+        const answer = await leaveShown(isStale, () => novelApi!.workspace.open(targetPath), {
+          mayStillSave: onUnsavedAbort !== undefined,
+        });
         if (isStale()) return false;
-        return answer.ok ? applyOpenedSnapshot(answer.data, '已打开工作区', isStale) : failed(answer.error);
+        return answer.ok ? applyOpenedSnapshot(answer.data, '已打开工作区') : failed(answer.error);
       }),
 
     createDemoVault: () =>
@@ -163,9 +162,9 @@ export function createTransitions(set: SetState, get: GetState): WorkspaceTransi
         });
         if (canceled || isStale()) return false;
         if (!answer.ok) return failed(answer.error);
-        const done = await applyOpenedSnapshot(answer.data, '已创建示例书库', isStale);
+        await applyOpenedSnapshot(answer.data, '已创建示例书库');
         void get().loadBookshelfCatalog();
-        return done;
+        return true;
       }),
 
     closeWorkspace: () =>
@@ -176,7 +175,7 @@ export function createTransitions(set: SetState, get: GetState): WorkspaceTransi
         if (isStale()) return false;
         if (!answer.ok) return failed(answer.error);
         bumpWorkspaceEpoch();
-        set({ ...createEmptyBuffersReset(), snapshot: null, activeBookId: null, rightRailTab: 'assistant' });
+        set({ ...createEmptyBuffersReset(get()), snapshot: null, activeBookId: null, rightRailTab: 'assistant' });
         return true;
       }),
   };
@@ -188,6 +187,7 @@ export function createWorkspaceActions(
   transitions: WorkspaceTransitions,
 ): WorkspaceActions {
   const newestCatalog = newestOnly();
+  const newestRefresh = newestOnly();
 
   return {
     async init({ attachCurrentWorkspace = false } = {}) {
@@ -284,8 +284,12 @@ export function createWorkspaceActions(
     async refreshWorkspace() {
       if (!globalThis.novelApi) return;
       const isHere = sameWorkspace(get);
+      const isNewest = newestRefresh();
+      const { snapshot } = get();
       const answer = await answered(novelApi!.workspace.refresh());
-      if (!answer.ok || !answer.data || !isHere()) return;
+      if (!answer.ok || !answer.data || !isHere() || !isNewest()) return;
+      // What was created or renamed meanwhile may be missing in this one.
+      if (get().snapshot !== snapshot) return get().refreshWorkspace();
       // The back end may be half-way to another workspace, whose tree does not belong beside these documents.
       if (!samePathHere(answer.data.workspaceRoot, get().snapshot?.workspaceRoot)) return;
       set({ snapshot: answer.data, activeBookId: pickInitialBookId(answer.data, get().activeBookId) });

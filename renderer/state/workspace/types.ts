@@ -207,6 +207,7 @@ export interface BufferActions {
 }
 
 export interface UnsavedWorkActions {
+  /** A question that is open already stays. */
   openUnsavedPromptForAction(action: UnsavedAction, files: UnsavedFile[]): void;
   setUnsavedModal(modal: UnsavedModal | null): void;
   /** Answers whether this window may close. For a quit it is locked from then on, until the quit is called off. */

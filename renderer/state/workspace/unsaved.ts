@@ -1,9 +1,9 @@
 import { answered } from '../bridge';
 import { saveHeldBackEdits } from '../held-back-edits';
 import { clearPendingDockOpens, getDockApi, openWorkspaceTab, panelPath, whenDockReady } from '../tab-bridge';
-import { sameWorkspace, untilNewEpoch } from './belonging';
+import { sameWorkspace } from './belonging';
 import type { BookTabTransitions } from './book-tabs';
-import { saveUntilClean, unsavedBuffers } from './buffers';
+import { forgetDraft, saveUntilClean, unsavedBuffers } from './buffers';
 import type { GetState, SetState } from './slice';
 import type { WorkspaceTransitions } from './transitions';
 import { flattenWorkspaceFiles, pickInitialBookId } from './tree';
@@ -52,7 +52,7 @@ export function createUnsavedWorkActions(
   get: GetState,
   transitions: WorkspaceTransitions & BookTabTransitions,
 ): UnsavedWorkActions {
-  const closeHandlers = untilNewEpoch<() => void>();
+  const closeHandlers = new Map<string, () => void>();
 
   function closeTab(relPath: string): void {
     get().closeFileBuffer(relPath);
@@ -63,6 +63,7 @@ export function createUnsavedWorkActions(
   async function saveListed(modal: UnsavedModal): Promise<boolean> {
     for (const file of modal.files) {
       if (!get().openFiles[file.relPath]?.dirty || (await saveUntilClean(get, file.relPath))) continue;
+      if (get().unsavedModal !== modal) return false;
       const left = modal.files.filter(({ relPath }) => get().openFiles[relPath]?.dirty);
       const error = get().errorMessage ?? `保存「${file.name}」失败，请先解决冲突或检查文件权限`;
       set({ unsavedModal: { ...modal, files: left.length > 0 ? left : [file], error } });
@@ -72,21 +73,24 @@ export function createUnsavedWorkActions(
   }
 
   function discardListed(files: UnsavedFile[]): void {
-    const workspaceRoot = get().snapshot?.workspaceRoot;
     set((state) => {
       const openFiles = { ...state.openFiles };
       for (const { relPath } of files) {
         const buffer = openFiles[relPath];
-        if (buffer) openFiles[relPath] = { ...buffer, content: buffer.savedContent, dirty: false };
+        if (buffer)
+          openFiles[relPath] = { ...buffer, content: buffer.savedContent, dirty: false, recoveredFromDraft: false };
       }
       return { openFiles };
     });
-    for (const { relPath } of files) void answered(novelApi!.drafts.clear({ workspaceRoot, relPath }));
+    for (const { relPath } of files) {
+      void forgetDraft(get, relPath);
+      // The window may stay open after all, and the disk hold another version than the one that was worked on.
+      void get().syncExternalFileChange(relPath);
+    }
   }
 
   async function carryOut(action: UnsavedAction): Promise<unknown> {
     if (action.kind === 'close-tab') return closeTab(action.relPath);
-    await get().saveWorkspaceSessionNow();
     if (action.kind === 'close-window') return get().confirmClose(action, true);
     clearPendingDockOpens();
     switch (action.kind) {
@@ -108,7 +112,8 @@ export function createUnsavedWorkActions(
   }
 
   return {
-    openUnsavedPromptForAction: (action, files) => set({ unsavedModal: unsavedPrompt(action, files) }),
+    openUnsavedPromptForAction: (action, files) =>
+      set({ unsavedModal: get().unsavedModal ?? unsavedPrompt(action, files) }),
     setUnsavedModal: (unsavedModal) => set({ unsavedModal }),
 
     async confirmClose({ requestId, reason }, allow) {
@@ -129,6 +134,10 @@ export function createUnsavedWorkActions(
       }
       if (choice === 'save' && !(await saveListed(modal))) return;
       if (choice === 'discard') discardListed(modal.files);
+      // While the question stands nothing is typed that would be left behind.
+      if (modal.action.kind !== 'close-tab') await get().saveWorkspaceSessionNow();
+      // Another workspace may have come into view meanwhile.
+      if (get().unsavedModal !== modal) return;
       set({ unsavedModal: null });
       await carryOut(modal.action);
     },
@@ -173,8 +182,8 @@ export function createUnsavedWorkActions(
         const [session, drafts] = await Promise.all([
           answered(novelApi!.session.load(workspaceRoot)),
           answered(novelApi!.drafts.listForWorkspace(workspaceRoot)),
-          whenDockReady(),
         ]);
+        await whenDockReady();
         if (!isHere()) return;
         const valid = new Set(flattenWorkspaceFiles(snapshot.tree).map(({ relPath }) => relPath));
 
@@ -210,12 +219,14 @@ export function createUnsavedWorkActions(
       const drafts = get().recoverableDrafts;
       const isHere = sameWorkspace(get);
       const restored = new Set<string>();
+      // What was written since the workspace opened must not give way to an older text.
+      await transitions.flushDirtyIfAutoSaveEnabled();
       for (const { relPath, content, baseContentHash } of drafts) {
         await openWorkspaceTab(relPath).catch(() => {});
         const loaded = isHere() && (await get().openFile(relPath, false, { activate: false }));
         if (!isHere()) return;
         const buffer = get().openFiles[relPath];
-        if (!loaded || !buffer) continue;
+        if (!loaded || !buffer || buffer.dirty) continue;
         const recovered = {
           ...buffer,
           content,
@@ -229,7 +240,8 @@ export function createUnsavedWorkActions(
       if (drafts.length === 0) return;
       const left = drafts.filter(({ relPath }) => !restored.has(relPath));
       set({ recoverableDrafts: left });
-      if (left.length > 0) set({ errorMessage: `有 ${left.length} 份草稿的文档无法打开，草稿仍保留在列表中` });
+      if (left.length > 0)
+        set({ errorMessage: `有 ${left.length} 份草稿的文档无法打开或还有未保存的修改，草稿仍保留在列表中` });
       if (restored.size > 0) {
         get().flashStatus(`已恢复 ${restored.size} 份未保存草稿至编辑器，请核对后按 Ctrl+S 保存`);
       }
