@@ -30,3 +30,20 @@ export class ExpansionContractError extends Error {
     super(message);
   }
 }
+
+const FULL = '磁盘空间已满，请腾出空间后再试';
+const FORBIDDEN = '没有权限读写此文件或文件夹，请检查它的权限';
+const REFUSALS: Record<string, string> = {
+  ENOSPC: FULL,
+  EDQUOT: FULL,
+  EACCES: FORBIDDEN,
+  EPERM: FORBIDDEN,
+  EROFS: '磁盘是只读的，无法写入',
+  EBUSY: '文件正被其他程序占用，请稍后再试',
+};
+
+/** What a failure says to the writer: the system's own refusals are worded for developers. */
+export function messageOf(error: Error): string {
+  const { code, syscall } = error as NodeJS.ErrnoException;
+  return (syscall && code && REFUSALS[code]) || error.message;
+}

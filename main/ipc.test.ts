@@ -55,6 +55,10 @@ test('a bare operation answers data, and its request fails when the sender is re
 test.each([
   [new SandboxError('CONFLICT', '冲突'), { error: '冲突', code: 'CONFLICT' }],
   [Object.assign(new Error('no'), { code: 'EACCES' }), { error: 'no', code: 'EACCES' }],
+  [
+    Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC', syscall: 'write' }),
+    { error: '磁盘空间已满，请腾出空间后再试', code: 'ENOSPC' },
+  ],
   [Object.assign(new Error('no'), { code: '' }), { error: 'no' }],
   [Object.assign(new Error('no'), { code: 7 }), { error: 'no' }],
   ['text', { error: 'text' }],

@@ -1,7 +1,7 @@
 import type { DesktopHost, HostWindow, PageRequest } from '#host';
 import { type Answer, type Channel, OPERATIONS, type Sent } from '#shared/bridge';
 import { type IpcResult, succeeded } from '#shared/ipc';
-import { SandboxError, serviceUnavailable } from './errors';
+import { messageOf, SandboxError, serviceUnavailable } from './errors';
 
 /** Whoever handles a request is told who asked; the page has no say in it. */
 export interface Sender {
@@ -92,7 +92,7 @@ export async function toIpcResult<T>(run: () => T | Promise<T>): Promise<IpcResu
     if (!(error instanceof Error)) return { ok: false, error: String(error) };
     const { code } = error as { code?: unknown };
     return typeof code === 'string' && code
-      ? { ok: false, error: error.message, code }
-      : { ok: false, error: error.message };
+      ? { ok: false, error: messageOf(error), code }
+      : { ok: false, error: messageOf(error) };
   }
 }
