@@ -33,7 +33,7 @@ export function CommandPalette() {
   const list = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     list.current?.children[at]?.scrollIntoView({ block: 'nearest' });
-  }, [at, found]);
+  }, [at]);
 
   const close = () => useWorkspaceStore.getState().setCommandPaletteOpen(false);
   const run = (item: PaletteItem) => {
@@ -74,6 +74,8 @@ export function CommandPalette() {
           aria-controls={LIST_ID}
           aria-activedescendant={selected && optionId(selected)}
           onChange={(event) => {
+            // Before the list changes: afterwards the browser would have to lay it out at once.
+            list.current?.scrollTo(0, 0);
             setQuery(event.target.value);
             setChosen(0);
           }}

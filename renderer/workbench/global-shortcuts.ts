@@ -1,5 +1,4 @@
 import { type RefObject, useEffect } from 'react';
-import { useSettingsStore } from '../state/settings-store';
 import { useWorkspaceStore } from '../state/workspace-store';
 
 type Keys = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey' | 'defaultPrevented'>;
@@ -35,7 +34,7 @@ export function useWorkbenchGlobalShortcuts(searchInput: RefObject<HTMLInputElem
       if (!action) return;
       const store = useWorkspaceStore.getState();
       if (action === 'save-active' && !store.activeRelPath) return;
-      if (action === 'escape' && (!store.focusMode || isSomethingOpen())) return;
+      if (action === 'escape' && (!store.focusMode || document.querySelector(OVERLAYS))) return;
       event.preventDefault();
       switch (action) {
         case 'command-palette':
@@ -81,17 +80,3 @@ const OVERLAYS = [
   '.qv-expansion-quick-popover',
   '.qv-asst-mode-popover',
 ].join();
-
-function isSomethingOpen(): boolean {
-  const store = useWorkspaceStore.getState();
-  return (
-    store.commandPaletteOpen ||
-    store.promptDialog !== null ||
-    store.exportModalOpen ||
-    store.evidenceReaderTarget !== null ||
-    store.kbReaderTarget !== null ||
-    store.entityModalRelPath !== null ||
-    useSettingsStore.getState().modalOpen ||
-    document.querySelector(OVERLAYS) !== null
-  );
-}
