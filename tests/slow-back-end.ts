@@ -82,10 +82,12 @@ export class SlowBackEnd extends FakeBackEnd {
 
   #tellOthers(workspaceRoot: string, channel: string, data: unknown): void {
     const { relPath, oldRelPath: from, newRelPath: to } = data as Record<string, string>;
+    const event = (type: WorkspaceChangeEvent['type'], relPath: string) => ({ type, relPath, workspaceRoot });
     const tell = () => {
-      if (channel === 'file:write') this.#tell(workspaceRoot, [{ type: 'change', relPath: relPath!, workspaceRoot }]);
+      if (channel === 'file:write') this.#tell(workspaceRoot, [event('change', relPath!)]);
       if (channel === 'file:rename') {
         this.#listeners.get(workspaceRoot)?.renamed?.({ workspaceRoot, pairs: [{ from: from!, to: to! }] });
+        this.#tell(workspaceRoot, [event('unlink', from!), event('add', to!)]);
       }
     };
     setTimeout(tell, this.upTo(this.#pause));

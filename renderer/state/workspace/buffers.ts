@@ -86,6 +86,8 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
     if (!answer.ok) {
       set({ errorMessage: answer.error });
       change(relPath, { saving: false });
+      // What changed on the disk while it was being saved has passed it by.
+      void get().syncExternalFileChange(relPath);
       return false;
     }
     const dirty = get().openFiles[relPath]!.content !== content;
@@ -163,6 +165,8 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
     },
 
     async syncExternalFileChange(relPath) {
+      // It may bring the text from before the change.
+      await reads.get(relPath);
       const current = sameBuffer(get, relPath);
       const { snapshot, openFiles } = get();
       const asked = openFiles[relPath];

@@ -64,6 +64,9 @@ export function createTransitions(set: SetState, get: GetState): WorkspaceTransi
     if (backEndRoot === shown) return;
     await answered<unknown>(shown ? novelApi!.workspace.open(shown) : novelApi!.workspace.close());
     backEndRoot = shown;
+    // Nobody watched over it meanwhile.
+    void get().refreshWorkspace();
+    for (const relPath of Object.keys(get().openFiles)) void get().syncExternalFileChange(relPath);
   }
 
   /**
@@ -287,11 +290,11 @@ export function createWorkspaceActions(
       const isNewest = newestRefresh();
       const { snapshot } = get();
       const answer = await answered(novelApi!.workspace.refresh());
-      if (!answer.ok || !answer.data || !isHere() || !isNewest()) return;
-      // What was created or renamed meanwhile may be missing in this one.
-      if (get().snapshot !== snapshot) return get().refreshWorkspace();
+      if (!answer.ok || !isNewest()) return;
+      // What came meanwhile may be newer than this or older, and only another look tells.
+      if (!isHere() || get().snapshot !== snapshot) return get().refreshWorkspace();
       // The back end may be half-way to another workspace, whose tree does not belong beside these documents.
-      if (!samePathHere(answer.data.workspaceRoot, get().snapshot?.workspaceRoot)) return;
+      if (!answer.data || !samePathHere(answer.data.workspaceRoot, get().snapshot?.workspaceRoot)) return;
       set({ snapshot: answer.data, activeBookId: pickInitialBookId(answer.data, get().activeBookId) });
     },
 
