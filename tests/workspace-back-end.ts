@@ -91,13 +91,14 @@ export class FakeBackEnd extends HeldBridge {
       const file = { relPath, name: relPath, extension: '.md' as const, mtimeMs: 0, size: content.length };
       return { ...file, workspaceRoot: this.root!, content, contentHash: hash(content) };
     },
-    'file:write': ({ relPath, content, expectedHash, workspaceRoot }) => {
+    'file:write': ({ relPath, content, expectedHash, workspaceRoot, endsDraft }) => {
       this.#check(workspaceRoot);
       const onDisk = this.#files[relPath];
       if (expectedHash && (onDisk === undefined || hash(onDisk) !== expectedHash)) {
         throw new Error('CONFLICT: 文件已在其他窗口或外部被修改，请刷新后再保存');
       }
       this.#files[relPath] = content;
+      if (endsDraft) this.#operations['drafts:clear']!({ workspaceRoot, relPath });
       return { relPath, contentHash: hash(content), mtimeMs: 0, size: content.length };
     },
     'file:rename': ({ relPath, newName, workspaceRoot }) => {

@@ -57,7 +57,7 @@ beforeEach(() => {
     },
     windowManager: windows,
     hooks: {
-      onDocumentSaved: tell('saved'),
+      onDraftSaved: tell('draft saved'),
       onEntryRenamed: tell('renamed'),
       onEntriesBatchRenamed: (root, pairs) => {
         tell('batch')(root, pairs);
@@ -80,10 +80,11 @@ test('a save is told to the other windows and known as the application’s own',
     relPath: '甲\\正文\\a.md',
     content: '二',
     expectedHash: computeContentHash('一'),
+    endsDraft: true,
   });
   expect(answer).toMatchObject({ ok: true, data: { relPath, contentHash: computeContentHash('二') } });
   expect(told).toEqual([
-    ['saved', vault, relPath],
+    ['draft saved', vault, relPath],
     ['own write', vault, relPath, computeContentHash('二')],
     ['changed', [{ type: 'change', relPath, workspaceRoot: vault }], popout.pageId],
   ]);

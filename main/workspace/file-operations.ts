@@ -42,11 +42,11 @@ export function registerFileCrudIpcHandlers(
       return readWorkspaceFile(access.workspaceRoot, relPath, access);
     },
 
-    'file:write': ({ relPath, content, expectedHash, workspaceRoot }, { pageId }) => {
+    'file:write': ({ relPath, content, expectedHash, workspaceRoot, endsDraft }, { pageId }) => {
       const access = runtime.resolveFileRequestAccess(pageId, relPath, 'write', workspaceRoot);
       const { restrictToDir, workspaceRoot: root } = access;
       const written = writeWorkspaceFile(root, relPath, content, { expectedHash, restrictToDir });
-      hooks.onDocumentSaved(root, written.relPath);
+      if (endsDraft) hooks.onDraftSaved(root, written.relPath);
       runtime.selfWriteTracker.record(root, written.relPath, written.contentHash);
       runtime.broadcastWorkspaceChanged([{ type: 'change', relPath: written.relPath, workspaceRoot: root }], pageId);
       return written;

@@ -108,12 +108,9 @@ export function createWorkspaceSyncHooks(deps: SyncHooksDeps) {
   }
 
   return {
-    /**
-     * After each save: unsaved text kept before it is older than the file now. Were this left to the page, a crash
-     * in between would offer the old text again.
-     */
-    onDocumentSaved(workspaceRoot: string, relPath: string): void {
-      followUp('onDocumentSaved', () => deps.getDraftStore()?.clearDraft(workspaceRoot, relPath));
+    /** Were this left to the page, a crash between the save and its next request would offer the old text again. */
+    onDraftSaved(workspaceRoot: string, relPath: string): void {
+      followUp('onDraftSaved', () => deps.getDraftStore()?.clearDraft(workspaceRoot, relPath));
     },
 
     /** After each rename. Paths are relative to the workspace. */

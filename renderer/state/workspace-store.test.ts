@@ -190,6 +190,18 @@ test('a draft whose document cannot be read stays on offer', async () => {
   expect(text('正文/1.md')).toBe('草稿');
 });
 
+test('drafts are on offer before their documents can be written in', async () => {
+  const session = { activeBookId: '.', openRelPaths: ['正文/1.md'], activeRelPath: null, viewStates: {} };
+  backEnd.sessions['/b'] = { ...session, workspaceRoot: '/b', updatedAt: '' };
+  backEnd.drafts.push({ workspaceRoot: '/b', relPath: '正文/1.md', content: '救回的', updatedAt: '' });
+  const release = backEnd.hold('file:read');
+  const opened = state().openWorkspace('/b');
+  await vi.waitFor(() => expect(state().openFiles['正文/1.md']?.loading).toBe(true));
+  expect(state().recoverableDrafts).toMatchObject([{ content: '救回的' }]);
+  release();
+  await opened;
+});
+
 test('a draft that was passed over outlives the saves of its document', async () => {
   backEnd.drafts.push({ workspaceRoot: '/a', relPath: '正文/1.md', content: '救回的', updatedAt: '' });
   await state().openWorkspace('/a');

@@ -63,6 +63,8 @@ export interface FileWriteRequest {
   /** The write is refused with CONFLICT when the file on disk has another hash. Absent: no check. */
   expectedHash?: string;
   workspaceRoot?: string;
+  /** The unsaved text that is kept of this document is no newer, and goes with the write. */
+  endsDraft?: boolean;
 }
 
 export type FileWriteResult = Pick<WorkspaceFileContent, 'relPath' | 'contentHash' | 'mtimeMs' | 'size'>;

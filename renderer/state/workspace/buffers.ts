@@ -27,12 +27,16 @@ export async function saveUntilClean(get: GetState, relPath: string): Promise<bo
 
 /** For a text that needs no draft any more. One that still waits for the writer's decision is kept again in its place. */
 export async function forgetDraft(get: GetState, relPath: string): Promise<void> {
-  const { recoverableDrafts, snapshot } = get();
-  const waiting = recoverableDrafts.find((draft) => draft.relPath === relPath);
+  const { snapshot } = get();
+  const waiting = waitingDraft(get, relPath);
   const { drafts } = novelApi!;
   if (waiting) await answered(drafts.save(waiting));
   else if (snapshot) await answered(drafts.clear({ workspaceRoot: snapshot.workspaceRoot, relPath }));
 }
+
+/** The one that is on offer and was neither taken nor thrown away. */
+const waitingDraft = (get: GetState, relPath: string) =>
+  get().recoverableDrafts.find((draft) => draft.relPath === relPath);
 
 /** Neither the old text is read here nor the new one, unless only their characters can tell whether it is saved. */
 function withText(buffer: OpenFileBuffer, text: TextOnDemand): OpenFileBuffer {
@@ -81,7 +85,8 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
     const workspaceRoot = get().snapshot?.workspaceRoot;
     const { content, contentHash: expectedHash } = buffer;
     change(relPath, { saving: true });
-    const answer = await answered(novelApi!.file.write({ relPath, content, expectedHash, workspaceRoot }));
+    const endsDraft = !waitingDraft(get, relPath);
+    const answer = await answered(novelApi!.file.write({ relPath, content, expectedHash, workspaceRoot, endsDraft }));
     if (!current()) return false;
     if (!answer.ok) {
       set({ errorMessage: answer.error });

@@ -186,6 +186,8 @@ export function createUnsavedWorkActions(
         await whenDockReady();
         if (!isHere()) return;
         const valid = new Set(flattenWorkspaceFiles(snapshot.tree).map(({ relPath }) => relPath));
+        // Before the writer can go on in one of these documents.
+        if (drafts.ok) set({ recoverableDrafts: drafts.data.filter(({ relPath }) => valid.has(relPath)) });
 
         if (session.ok && session.data) {
           const { openRelPaths, activeRelPath, activeBookId, viewStates } = session.data;
@@ -203,13 +205,6 @@ export function createUnsavedWorkActions(
             if (!isHere()) return;
           }
         }
-
-        const offered = (drafts.ok ? drafts.data : []).filter(({ relPath, content }) => {
-          const isSaved = get().openFiles[relPath]?.savedContent === content;
-          if (isSaved) void answered(novelApi!.drafts.clear({ workspaceRoot, relPath }));
-          return !isSaved && valid.has(relPath);
-        });
-        if (offered.length > 0) set({ recoverableDrafts: offered });
       } finally {
         if (isHere()) set({ restoringSession: false });
       }
