@@ -224,6 +224,26 @@ test('a rename onto an open document that was deleted keeps its unsaved text und
   expect(state().activeRelPath).not.toBe('正文/1.md');
 });
 
+test('renumbered chapters stay open, also beside the text, unless another book shows by then', async () => {
+  const pairs = ['1', '2'].map((name) => ({ from: `正文/${name}.md`, to: `正文/0${name}.md` }));
+  backEnd.back['workspace:normalizeChapters'] = () => {
+    backEnd.workspaces['/a'] = { '正文/01.md': '一', '正文/02.md': '二' };
+    const snapshot = backEnd.snapshot()!;
+    return { result: { dirRelPath: '正文', renamed: pairs }, snapshot, renamedRelPaths: pairs } as never;
+  };
+  await state().setCompareRelPath('正文/2.md');
+  await state().normalizeChapters('/a', '正文');
+  expect(state()).toMatchObject({ activeRelPath: '正文/01.md', compareRelPath: '正文/02.md' });
+  expect([text('正文/01.md'), text('正文/02.md')]).toEqual(['一', '二']);
+
+  const release = backEnd.hold('workspace:normalizeChapters');
+  const renumbering = state().normalizeChapters('/a', '正文');
+  await state().openWorkspace('/b');
+  release();
+  await renumbering;
+  expect(state().snapshot?.workspaceRoot).toBe('/b');
+});
+
 test('with autosave off, leaving a book asks first and changes nothing', async () => {
   store.setState({ settings: { autoSaveEnabled: false } as never });
   state().updateFileContent('正文/1.md', '未存');
