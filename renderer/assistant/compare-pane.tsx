@@ -8,6 +8,7 @@ import { X } from '#icon/X';
 import { stripDocExtension } from '#shared/document-file';
 import type { WorkspaceTreeFile } from '#shared/records/workspace';
 import { FlatSelect } from '../controls/flat-select';
+import { IconButton } from '../controls/icon-button';
 import { SearchField } from '../controls/search-field';
 import { openWorkspaceTab } from '../state/tab-bridge';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
@@ -45,36 +46,20 @@ export function SplitComparePane() {
       <header className="dock-head">
         <Columns className="icon" />
         <h2>双栏对照</h2>
-        <button
-          type="button"
-          className="tool"
+        <IconButton
+          icon={MagnifyingGlass}
           title="按名称搜索章节或设定"
-          aria-label="按名称搜索章节或设定"
           aria-pressed={searchOpen}
           onClick={() => setSearchOpen(!searchOpen)}
-        >
-          <MagnifyingGlass className="icon" />
-        </button>
+        />
         {shown && (
           <>
-            <button
-              type="button"
-              className="tool"
+            <IconButton
+              icon={ArrowSquareOut}
               title="在中央主编辑区打开此文档"
-              aria-label="在中央主编辑区打开此文档"
               onClick={() => void openWorkspaceTab(shown)}
-            >
-              <ArrowSquareOut className="icon" />
-            </button>
-            <button
-              type="button"
-              className="tool"
-              title="关闭当前对照文档"
-              aria-label="关闭当前对照文档"
-              onClick={() => void setCompareRelPath(null)}
-            >
-              <X className="icon" />
-            </button>
+            />
+            <IconButton icon={X} title="关闭当前对照文档" onClick={() => void setCompareRelPath(null)} />
           </>
         )}
       </header>

@@ -13,6 +13,7 @@ import { AGENTS_FILENAME, CREATION_LOG_FILENAME } from '#shared/book-folder';
 import { documentTitle, stripDocExtension } from '#shared/document-file';
 import { CardBoxPanel } from '../board/card-box-panel';
 import { ForeshadowSidebarPanel } from '../board/foreshadow-panel';
+import { IconButton } from '../controls/icon-button';
 import { useSettingsStore } from '../state/settings-store';
 import { openWorkspaceTab } from '../state/tab-bridge';
 import { toWorkspaceRelPath } from '../state/workspace-path';
@@ -91,9 +92,7 @@ function TitledPanel({ icon, title, children }: { icon: ReactNode; title: string
       <header className="dock-head">
         {icon}
         <h2>{title}</h2>
-        <button type="button" className="tool" title="收起右侧栏" aria-label="收起右侧栏" onClick={close}>
-          <CaretDoubleRight className="icon" />
-        </button>
+        <IconButton icon={CaretDoubleRight} title="收起右侧栏" onClick={close} />
       </header>
       {children}
     </>
@@ -114,15 +113,11 @@ function AssistantHeader() {
             《{book.title}》
           </span>
         )}
-        <button
-          type="button"
-          className="tool"
+        <IconButton
+          icon={GearSix}
           title="打开模型与助手设置中心"
-          aria-label="打开模型与助手设置中心"
           onClick={() => useSettingsStore.getState().openModal('providers')}
-        >
-          <GearSix className="icon" />
-        </button>
+        />
       </header>
       {book && (
         <div className="dock-links">
@@ -158,15 +153,7 @@ function DockedDocument({ relPath }: { relPath: string }) {
           <ArrowsOutSimple className="icon" />
           弹出窗口
         </button>
-        <button
-          type="button"
-          className="tool"
-          title="关闭侧栏停靠资料"
-          aria-label="关闭侧栏停靠资料"
-          onClick={closeDockedDoc}
-        >
-          <X className="icon" />
-        </button>
+        <IconButton icon={X} title="关闭侧栏停靠资料" onClick={closeDockedDoc} />
       </header>
       <SideDocument relPath={relPath} />
     </>

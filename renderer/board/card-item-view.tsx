@@ -8,6 +8,7 @@ import { PushPin } from '#icon/PushPin';
 import { PushPinSlash } from '#icon/PushPinSlash';
 import { Trash } from '#icon/Trash';
 import type { BookCard } from '#shared/records/cards';
+import { IconButton } from '../controls/icon-button';
 import { placeByButton } from '../controls/menu-geometry';
 import { PathToken } from '../controls/path-token';
 import { PopupMenu } from '../controls/popup-menu';
@@ -48,31 +49,24 @@ export const CardItemView = memo(function CardItemView({ card, isFloating, canPi
         <h3 className="cut" title={card.title}>
           {card.title}
         </h3>
-        <button type="button" className="tool" title="展开详情编辑" aria-label="展开编辑卡片" onClick={open}>
-          <ArrowsOutSimple className="icon" />
-        </button>
-        <button
-          type="button"
-          className="tool"
+        <IconButton icon={ArrowsOutSimple} title="展开详情编辑" aria-label="展开编辑卡片" onClick={open} />
+        <IconButton
+          icon={isFloating ? PushPinSlash : PushPin}
           title={isFloating || canPinMore ? pinLabel : `最多同时悬浮 ${MAX_FLOATING_CARDS} 张卡片`}
           aria-label={pinLabel}
           aria-pressed={isFloating}
           onClick={() => togglePinnedCard(card.id)}
-        >
-          {isFloating ? <PushPinSlash className="icon" /> : <PushPin className="icon" />}
-        </button>
-        <button
+        />
+        <IconButton
+          icon={DotsThree}
+          weight="bold"
           ref={menuButton}
-          type="button"
-          className="tool"
           title="更多"
           aria-label="卡片更多操作"
           aria-haspopup="menu"
           aria-expanded={menuOpen}
           onClick={() => setMenuOpen(!menuOpen)}
-        >
-          <DotsThree className="icon" weight="bold" />
-        </button>
+        />
       </header>
       <CardText text={card.content} />
       {card.tags.length > 0 && (

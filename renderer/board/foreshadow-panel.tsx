@@ -8,6 +8,7 @@ import { Trash } from '#icon/Trash';
 import { documentTitle } from '#shared/document-file';
 import type { ForeshadowItem, ForeshadowStatus } from '#shared/records/foreshadow';
 import type { WorkspaceBook } from '#shared/records/workspace';
+import { IconButton } from '../controls/icon-button';
 import { useForeshadowStore } from '../state/foreshadow-store';
 import { openWorkspaceTab } from '../state/tab-bridge';
 import { toBookRelPath, toWorkspaceRelPath } from '../state/workspace-path';
@@ -119,9 +120,7 @@ function LedgerItem({ item, book }: { item: ForeshadowItem; book: WorkspaceBook 
           {isResolved ? <ArrowCounterClockwise className="icon" /> : <Check className="icon" />}
           {isResolved ? '重开' : '已回收'}
         </button>
-        <button type="button" className="tool" title="删除伏笔" aria-label="删除伏笔" onClick={remove}>
-          <Trash className="icon" />
-        </button>
+        <IconButton icon={Trash} title="删除伏笔" onClick={remove} />
       </div>
     </li>
   );

@@ -6,6 +6,7 @@ import { ArrowsOutSimple } from '#icon/ArrowsOutSimple';
 import { CaretDown } from '#icon/CaretDown';
 import type { WorkspaceBook } from '#shared/records/workspace';
 import { followDrag } from '../controls/drag';
+import { IconButton } from '../controls/icon-button';
 import { formatShortcut } from '../controls/shortcut';
 import { useBoardStore } from '../state/board-store';
 import { answered } from '../state/bridge';
@@ -46,33 +47,14 @@ function Drawer() {
         <BoardPageTabs />
         <div className="board-drawer-tools">
           <SaveBadge />
-          <button
-            type="button"
-            className="tool"
+          <IconButton
+            icon={ArrowSquareOut}
             title="弹出到独立窗口"
             aria-label="弹出白板到独立窗口"
             onClick={() => popOut(book)}
-          >
-            <ArrowSquareOut className="icon" />
-          </button>
-          <button
-            type="button"
-            className="tool"
-            title={resizeTitle}
-            aria-label={resizeTitle}
-            onClick={toggleBottomDrawerMaximized}
-          >
-            <Resize className="icon" />
-          </button>
-          <button
-            type="button"
-            className="tool"
-            title={closeTitle}
-            aria-label={closeTitle}
-            onClick={toggleBottomDrawer}
-          >
-            <CaretDown className="icon" />
-          </button>
+          />
+          <IconButton icon={Resize} title={resizeTitle} onClick={toggleBottomDrawerMaximized} />
+          <IconButton icon={CaretDown} title={closeTitle} onClick={toggleBottomDrawer} />
         </div>
       </header>
       <div className="board-drawer-body">

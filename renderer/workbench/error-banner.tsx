@@ -1,6 +1,7 @@
 import './error-banner.css';
 import { WarningCircle } from '#icon/WarningCircle';
 import { X } from '#icon/X';
+import { IconButton } from '../controls/icon-button';
 import { useWorkspaceStore } from '../state/workspace-store';
 
 /** What the workspace store could not do, until the writer closes it. */
@@ -11,15 +12,7 @@ export function ErrorBanner() {
       <div className="banner is-error window-banner" role="alert">
         <WarningCircle className="icon" />
         <span>{message}</span>
-        <button
-          type="button"
-          className="tool"
-          title="关闭错误提示"
-          aria-label="关闭错误提示"
-          onClick={useWorkspaceStore.getState().clearError}
-        >
-          <X className="icon" />
-        </button>
+        <IconButton icon={X} title="关闭错误提示" onClick={useWorkspaceStore.getState().clearError} />
       </div>
     )
   );

@@ -3,6 +3,7 @@ import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
 import { ArrowsClockwise } from '#icon/ArrowsClockwise';
 import { ArrowsInLineVertical } from '#icon/ArrowsInLineVertical';
 import { CrosshairSimple } from '#icon/CrosshairSimple';
+import { IconButton } from '../controls/icon-button';
 import { SearchField } from '../controls/search-field';
 import { useWorkspaceStore } from '../state/workspace-store';
 import { Sidebar } from './sidebar';
@@ -38,28 +39,9 @@ export function LeftSidebar({ shown, floating, searchInput, onCollapse }: LeftSi
     >
       <div className="sidebar-head">
         <BookSearch input={searchInput} />
-        <button
-          type="button"
-          className="tool"
-          title="定位当前文档"
-          aria-label="定位当前文档"
-          disabled={!hasDocument}
-          onClick={reveal}
-        >
-          <CrosshairSimple className="icon" />
-        </button>
-        <button type="button" className="tool" title="一键全部折叠" aria-label="一键全部折叠" onClick={collapse}>
-          <ArrowsInLineVertical className="icon" />
-        </button>
-        <button
-          type="button"
-          className="tool"
-          title="刷新本书目录"
-          aria-label="刷新本书目录"
-          onClick={() => void refreshWorkspace()}
-        >
-          <ArrowsClockwise className="icon" />
-        </button>
+        <IconButton icon={CrosshairSimple} title="定位当前文档" disabled={!hasDocument} onClick={reveal} />
+        <IconButton icon={ArrowsInLineVertical} title="一键全部折叠" onClick={collapse} />
+        <IconButton icon={ArrowsClockwise} title="刷新本书目录" onClick={() => void refreshWorkspace()} />
       </div>
       {isSearching && <SidebarSearchPanel hideHeaderInput />}
       {/* After a search, the tree is as it was left. */}

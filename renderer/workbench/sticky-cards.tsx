@@ -6,6 +6,7 @@ import { DotsSixVertical } from '#icon/DotsSixVertical';
 import { PushPinSlash } from '#icon/PushPinSlash';
 import type { BookCard, BookCardColor } from '#shared/records/cards';
 import { ColorDots } from '../controls/color-dots';
+import { IconButton } from '../controls/icon-button';
 import { useCardStore } from '../state/card-store';
 import { clampFloatingPosition, type FloatingPosition, MAX_FLOATING_CARDS } from '../state/floating-cards';
 import { onLeaving } from '../state/held-back-edits';
@@ -102,27 +103,15 @@ export function FloatingStickyCardItem({ card, position, onMove, onUnpin, onUpse
           title={title}
           onChange={(event) => type({ title: event.target.value })}
         />
-        <button
-          type="button"
-          className="tool"
-          title={foldLabel}
-          aria-label={foldLabel}
-          onClick={() => setCollapsed(!collapsed)}
-        >
-          <Fold className="icon" weight="bold" />
-        </button>
-        <button
-          type="button"
-          className="tool"
+        <IconButton icon={Fold} weight="bold" title={foldLabel} onClick={() => setCollapsed(!collapsed)} />
+        <IconButton
+          icon={PushPinSlash}
           title="取消置顶悬浮"
-          aria-label="取消置顶悬浮"
           onClick={() => {
             save();
             onUnpin(card.id);
           }}
-        >
-          <PushPinSlash className="icon" />
-        </button>
+        />
       </header>
       {!collapsed && (
         <>

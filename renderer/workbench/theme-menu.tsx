@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { Palette } from '#icon/Palette';
+import { IconButton } from '../controls/icon-button';
 import { PopupMenu } from '../controls/popup-menu';
 import { getThemeCardSpec, THEME_CATALOG } from '../state/themes';
 import { useWorkspaceStore } from '../state/workspace-store';
@@ -12,17 +13,14 @@ export function ThemeMenu() {
   const { label } = getThemeCardSpec(theme);
   return (
     <>
-      <button
-        type="button"
-        className="tool"
+      <IconButton
+        icon={Palette}
         title={`主题：${label}（点击切换）`}
         aria-label={`切换主题（当前：${label}）`}
         aria-haspopup="menu"
         aria-expanded={opener !== null}
         onClick={(event) => setOpener(opener ? null : event.currentTarget)}
-      >
-        <Palette className="icon" />
-      </button>
+      />
       {opener && (
         <PopupMenu
           label="选择界面主题"
