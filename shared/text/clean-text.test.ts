@@ -10,6 +10,8 @@ describe('wiki links', () => {
     ['见[[人物/林海.MD#童年| ]]', '见林海'],
     ['见[[人物\\林海.md#童年]]', '见林海'],
     ['[[没有结尾] [[]] [[林海]]', '[[没有结尾] [[]] 林海'],
+    ['[[雪落了一夜。[[林海|他]]', '[[雪落了一夜。他'],
+    ['[[\n雪落了一夜。\n[[林海|他]]', '[[\n雪落了一夜。\n他'],
   ])('%j reads %j', (text, shown) => expect(replaceWikiLinks(text)).toBe(shown));
 
   test('name each note once, without embeds', () => {

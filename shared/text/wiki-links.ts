@@ -1,9 +1,10 @@
 /**
- * A link that never closes runs to the next "]" or the end, so that a text full of "[[" is still
- * read once only; such a match lacks the second group.
+ * A link ends on its line and before the next "[[": one that is just being typed must not take the text up to a
+ * later link with it. What doesn't close is matched all the same, without the last group, so that a text full of
+ * "[[" is still read once only.
  */
-const WIKI_LINK_RE = /\[\[([^\]]+)(\]\])?/g;
-const EMBED_RE = /!\[\[[^\]]*(\]\])?/g;
+const WIKI_LINK_RE = /\[\[((?:(?!\[\[)[^\]\n])+)(\]\])?/g;
+const EMBED_RE = /!\[\[(?:(?!\[\[)[^\]\n])*(\]\])?/g;
 
 export interface WikiLink {
   /** From the first bracket to just past the last; an embed's "!" stands before it. */
