@@ -6,6 +6,8 @@ import { FileText } from '#icon/FileText';
 import { MagnifyingGlass } from '#icon/MagnifyingGlass';
 import { stripDocExtension } from '#shared/document-file';
 import type { SearchCategory, WorkspaceSearchMatch } from '#shared/records/workspace';
+import { withoutColorTags } from '#shared/text/color-marks';
+import { keepEnd } from '#shared/text/cut';
 import { SearchField } from '../controls/search-field';
 import { MinimalCheck } from '../controls/switches';
 import { openWorkspaceTab } from '../state/tab-bridge';
@@ -139,9 +141,10 @@ const LEAD = 10;
 function Hit({ hit }: { hit: WorkspaceSearchMatch }) {
   const path = stripDocExtension(hit.relPath);
   const name = path.lastIndexOf('/') + 1;
-  const skipped = Math.max(0, hit.matchStart - LEAD);
-  const line = skipped > 1 ? `…${hit.lineText.slice(skipped)}` : hit.lineText;
-  const shift = hit.lineText.length - line.length;
+  const before = withoutColorTags(hit.lineText.slice(0, hit.matchStart));
+  const lead = before.length > LEAD + 1 ? `…${keepEnd(before, LEAD)}` : before;
+  const match = hit.lineText.slice(hit.matchStart, hit.matchEnd);
+  const after = withoutColorTags(hit.lineText.slice(hit.matchEnd));
   return (
     <button type="button" className="hit" onClick={() => void openWorkspaceTab(hit.relPath)}>
       <span className="hit-place" title={path}>
@@ -150,8 +153,8 @@ function Hit({ hit }: { hit: WorkspaceSearchMatch }) {
         <span className="cut">{path.slice(name)}</span>
         <span className="badge">L{hit.lineNumber}</span>
       </span>
-      <span className="cut hit-line">
-        <HighlightedLine text={line} start={hit.matchStart - shift} end={hit.matchEnd - shift} />
+      <span className="cut hit-line" title={before + match + after}>
+        <HighlightedLine text={lead + match + after} start={lead.length} end={lead.length + match.length} />
       </span>
     </button>
   );

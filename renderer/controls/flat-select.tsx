@@ -164,6 +164,7 @@ export function FlatSelect({
                       aria-selected={option.value === value}
                       aria-disabled={option.disabled}
                       className={`menu-item ${at === highlighted ? 'is-highlighted' : ''}`}
+                      title={option.description ? `${option.label}\n${option.description}` : option.label}
                       onPointerMove={() => !option.disabled && setHighlighted(at)}
                       onClick={() => commitIdx(at)}
                     >

@@ -4,6 +4,7 @@ import { lazy, Suspense, useEffect, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { Warning } from '#icon/Warning';
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { frontMatterEnd } from '#shared/text/front-matter';
 import { useEditorPrefsStore } from '../state/editor-prefs';
 import { useIsNarrowElement } from '../state/element-width';
 import { activeBook, resolveBookIdForRelPath, useWorkspaceStore } from '../state/workspace-store';
@@ -196,6 +197,7 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
               fileName={name}
               isSecondary={isSecondary}
               readOnly={isStandalone}
+              isCaption={startsWithHeadline(view.state.sliceDoc(0, 4000))}
               onRename={async (fileName) =>
                 (await useWorkspaceStore.getState().renameEntry(document.relPath(), fileName)) !== null
               }
@@ -249,6 +251,8 @@ function createHead(): HTMLElement {
   head.className = 'sheet-head';
   return head;
 }
+
+const startsWithHeadline = (text: string) => /^\s*# /.test(text.slice(frontMatterEnd(text)));
 
 /** True for chapters, in a book of its own and in one of a vault, whose paths begin with the book's folder. */
 export const isManuscriptRelPath = (relPath: string): boolean => relPath.split('/', 2).includes(MANUSCRIPT_DIR_NAME);

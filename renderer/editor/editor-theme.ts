@@ -74,7 +74,7 @@ const markup = HighlightStyle.define([
   { tag: tags.emphasis, fontStyle: 'italic' },
   { tag: tags.strikethrough, textDecoration: 'line-through', color: 'var(--text-muted)' },
   { tag: tags.monospace, fontFamily: 'var(--font-mono)', fontSize: '0.9em' },
-  { tag: tags.quote, color: 'var(--text-secondary)' },
+  { tag: tags.quote, color: 'var(--editor-quote)' },
   { tag: tags.link, color: 'var(--accent-text)' },
   { tag: [tags.meta, tags.processingInstruction], color: 'var(--text-muted)' },
 ]);

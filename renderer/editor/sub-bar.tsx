@@ -181,7 +181,7 @@ function SaveState({ dirty, saving, lastSavedAt, onSave }: EditorSubbarProps) {
     <>
       {!saving && (
         <span className="saved is-unsaved" title="当前文档尚有未写入磁盘的修改">
-          ● 未保存
+          <i>●</i> 未保存
         </span>
       )}
       <button

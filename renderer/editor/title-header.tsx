@@ -11,6 +11,8 @@ interface DocumentTitleHeaderProps {
   fileName: string;
   isSecondary?: boolean;
   readOnly?: boolean;
+  /** The text below has a headline of its own. What holds at first holds on, so that nothing jumps while one writes. */
+  isCaption?: boolean;
   /** Resolves to whether the document has the new file name. */
   onRename(fileName: string): Promise<boolean>;
   onFocusEditorBody(): void;
@@ -22,10 +24,11 @@ const SYSTEM_BADGES: Record<string, string> = { [AGENTS_FILENAME]: '本书记忆
 /** The document's name above its text. Who changes it renames the file. */
 export function DocumentTitleHeader({ isSecondary = false, readOnly = false, ...props }: DocumentTitleHeaderProps) {
   const { relPath, fileName } = props;
+  const [isCaption] = useState(props.isCaption);
   const title = fileName === AGENTS_FILENAME ? fileName : stripDocExtension(fileName);
   const badge = SYSTEM_BADGES[fileName];
   return (
-    <header className={`doc-title ${isSecondary ? 'is-secondary' : ''}`}>
+    <header className={`doc-title ${isSecondary ? 'is-secondary' : ''} ${isCaption ? 'is-caption' : ''}`}>
       {badge || readOnly ? (
         <h1>
           {title}
@@ -91,6 +94,7 @@ function TitleField({
       <input
         ref={field}
         defaultValue={title}
+        title={title}
         placeholder="输入文档标题…"
         aria-label="文档标题（同步文件名）"
         aria-invalid={error !== null}

@@ -55,10 +55,11 @@ function BookTotals({ book }: { book: WorkspaceBook | null }) {
   const stats = useWritingStats(book);
   if (!stats) return null;
   const { totalManuscriptWords, todayDelta, dailyWordGoal, progressPercent } = stats;
+  const today = `今日: +${formatCount(todayDelta)} / ${formatCount(dailyWordGoal)} (${progressPercent}%)`;
+  const text = `全书: ${formatTotal(totalManuscriptWords)} · ${today}`;
   return (
-    <span className="status-note cut">
-      · 全书: {formatTotal(totalManuscriptWords)} · 今日: +{formatCount(todayDelta)} / {formatCount(dailyWordGoal)} (
-      {progressPercent}%)
+    <span className="status-note cut" title={text}>
+      · {text}
     </span>
   );
 }

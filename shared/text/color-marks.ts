@@ -67,6 +67,9 @@ export function stripInlineColorTags(text: string | null | undefined): string {
   return withoutRanges(text, colorTags(findBalancedColorSpans(text)));
 }
 
+/** A line to be read in a list: no colour tag is left, not even one whose partner stands on another line. */
+export const withoutColorTags = (line: string): string => line.replace(/<span data-qv-color="\w+">|<\/span>/gi, '');
+
 /** The tags of coloured stretches in text order; a closing tag has no colour. */
 export function colorTags(pairs: ColorSpanPair[]): { from: number; to: number; color?: string }[] {
   return pairs

@@ -6,6 +6,7 @@ import { CrosshairSimple } from '#icon/CrosshairSimple';
 import { FileText } from '#icon/FileText';
 import { LinkSimple } from '#icon/LinkSimple';
 import type { Backlink, LinkSource, NoteKind, OutgoingLink } from '#shared/records/book';
+import { withoutColorTags } from '#shared/text/color-marks';
 import type { OpenNote } from './note-clicks';
 
 type Tab = 'outgoing' | 'incoming';
@@ -139,7 +140,7 @@ const Occurrence = ({ source, lineNumber, snippet }: { source: LinkSource; lineN
   <>
     {source === 'auto' ? <span className="tag">首现</span> : <span className="badge">[[双链]]</span>}
     <span className="badge">L{lineNumber}</span>
-    <small className="cut">{snippet}</small>
+    <small className="cut">{withoutColorTags(snippet)}</small>
   </>
 );
 
