@@ -1,5 +1,6 @@
 import { type ReactNode, useId } from 'react';
 import { X } from '#icon/X';
+import { IconButton } from './icon-button';
 import { useModalDialog } from './modal-dialog';
 
 interface ModalShellProps {
@@ -38,9 +39,7 @@ function OpenDialog({ size = 'md', className = '', bodyClassName = '', ...props 
             {props.subtitle && <p>{props.subtitle}</p>}
           </div>
           {props.headerExtra}
-          <button type="button" className="tool" aria-label={`关闭${props.title}`} onClick={props.onClose}>
-            <X className="icon" />
-          </button>
+          <IconButton icon={X} title="关闭" aria-label={`关闭${props.title}`} onClick={props.onClose} />
         </header>
         <div className={`dialog-body ${bodyClassName}`}>{props.children}</div>
         {props.footer && <footer className="dialog-foot">{props.footer}</footer>}

@@ -4,10 +4,11 @@ import { clearPendingDockOpens, registerWorkspaceTabOpener } from './tab-bridge'
 import { createBookTabActions, createBookTabTransitions } from './workspace/book-tabs';
 import { createBufferActions } from './workspace/buffers';
 import { createEntryActions } from './workspace/entries';
-import { createTransitions, createWorkspaceActions } from './workspace/transitions';
+import { createTransitions } from './workspace/transitions';
 import type { WorkspaceFields, WorkspaceState } from './workspace/types';
 import { createWorkspaceUiActions } from './workspace/ui';
 import { createUnsavedWorkActions } from './workspace/unsaved';
+import { createWorkspaceActions } from './workspace/workspace-actions';
 
 export { getWorkspaceEpoch } from './workspace/belonging';
 export { onDocumentSaved } from './workspace/buffers';

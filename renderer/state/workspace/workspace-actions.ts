@@ -1,0 +1,161 @@
+import { answered, newestOnly } from '../bridge';
+import { clearPendingDockOpens } from '../tab-bridge';
+import { samePathHere } from '../workspace-path';
+import { sameWorkspace } from './belonging';
+import type { GetState, SetState } from './slice';
+import type { WorkspaceTransitions } from './transitions';
+import { pickInitialBookId, resolveBookIdForRelPath } from './tree';
+import type { WorkspaceActions } from './types';
+import { promptIfUnsaved } from './unsaved';
+
+/** The bookshelf, the open workspace and its current book, as the window asks for them. */
+export function createWorkspaceActions(
+  set: SetState,
+  get: GetState,
+  transitions: WorkspaceTransitions,
+): WorkspaceActions {
+  const newestCatalog = newestOnly();
+  const newestRefresh = newestOnly();
+
+  return {
+    async init({ attachCurrentWorkspace = false } = {}) {
+      if (!globalThis.novelApi) return set({ initialized: true, viewMode: 'home' });
+      // The first thing that the main window shows waits for nothing else.
+      const shelf = attachCurrentWorkspace ? null : get().loadBookshelfCatalog();
+      const settings = await answered(novelApi!.workspace.getSettings());
+      if (settings.ok) set({ settings: settings.data, theme: settings.data.theme });
+      if (attachCurrentWorkspace) {
+        const answer = await answered(novelApi!.workspace.open());
+        if (answer.ok && answer.data) {
+          const activeBookId = pickInitialBookId(answer.data, get().activeBookId);
+          return set({ snapshot: answer.data, activeBookId, viewMode: 'workbench', initialized: true });
+        }
+      }
+      // Before the last words are counted: by then a book may be open.
+      set({ viewMode: 'home', initialized: true });
+      await (shelf ?? get().loadBookshelfCatalog());
+    },
+
+    async loadBookshelfCatalog() {
+      if (!globalThis.novelApi) return;
+      const isNewest = newestCatalog();
+      set({ bookshelfLoading: true });
+      let answer = await answered(novelApi!.bookshelf.list({ quick: true }));
+      if (answer.ok && answer.data.books.some(({ counting }) => counting)) {
+        if (!isNewest()) return;
+        set({ bookshelfCatalog: answer.data });
+        answer = await answered(novelApi!.bookshelf.list());
+      }
+      if (!isNewest()) return;
+      set({
+        bookshelfLoading: false,
+        ...(answer.ok ? { bookshelfCatalog: answer.data } : { errorMessage: answer.error }),
+      });
+    },
+
+    applyBookshelfCatalog(bookshelfCatalog) {
+      newestCatalog();
+      set({ bookshelfCatalog, bookshelfLoading: false });
+    },
+
+    enterHomeView() {
+      set({ viewMode: 'home' });
+      void get().loadBookshelfCatalog();
+    },
+
+    returnToActiveBook() {
+      if (get().snapshot && get().activeBookId) set({ viewMode: 'workbench' });
+    },
+
+    async setTheme(theme) {
+      set({ theme });
+      if (!globalThis.novelApi) return;
+      const answer = await answered(novelApi!.workspace.setTheme(theme));
+      if (answer.ok) set({ settings: answer.data, theme: answer.data.theme });
+    },
+
+    applyThemeLocal: (theme) => set({ theme }),
+
+    async removeRecentWorkspace(path) {
+      if (!globalThis.novelApi) return;
+      const answer = await answered(novelApi!.workspace.removeRecent(path));
+      set(answer.ok ? { settings: answer.data } : { errorMessage: answer.error });
+    },
+
+    async pickAndOpenFolder() {
+      if (!globalThis.novelApi) return;
+      const answer = await answered(novelApi!.workspace.pickFolder());
+      if (!answer.ok) set({ errorMessage: answer.error });
+      else if (!answer.data.canceled && answer.data.path) {
+        await get().openWorkspace(answer.data.path, { confirmUnsaved: true });
+      }
+    },
+
+    async openWorkspace(targetPath, options) {
+      if (options?.confirmUnsaved && promptIfUnsaved(get, { kind: 'open-workspace', targetPath })) return false;
+      clearPendingDockOpens();
+      return transitions.openWorkspace(targetPath);
+    },
+
+    async createDemoVault(options) {
+      if (options?.confirmUnsaved && promptIfUnsaved(get, { kind: 'create-demo' })) return false;
+      clearPendingDockOpens();
+      return transitions.createDemoVault();
+    },
+
+    async closeWorkspace(options) {
+      if (options?.confirmUnsaved && promptIfUnsaved(get, { kind: 'close-workspace' })) return false;
+      clearPendingDockOpens();
+      return transitions.closeWorkspace();
+    },
+
+    async refreshWorkspace() {
+      if (!globalThis.novelApi) return;
+      const isHere = sameWorkspace(get);
+      const isNewest = newestRefresh();
+      const { snapshot } = get();
+      const answer = await answered(novelApi!.workspace.refresh());
+      if (!answer.ok || !isNewest()) return;
+      // What came meanwhile may be newer than this or older, and only another look tells.
+      if (!isHere() || get().snapshot !== snapshot) return get().refreshWorkspace();
+      // The back end may be half-way to another workspace, whose tree does not belong beside these documents.
+      if (!answer.data || !samePathHere(answer.data.workspaceRoot, get().snapshot?.workspaceRoot)) return;
+      set({ snapshot: answer.data, activeBookId: pickInitialBookId(answer.data, get().activeBookId) });
+    },
+
+    setActiveBook(activeBookId) {
+      if (activeBookId === get().activeBookId) return;
+      const { rightRailTab } = get();
+      set({
+        activeBookId,
+        dockedDocRelPath: null,
+        entityModalRelPath: null,
+        compareRelPath: null,
+        rightRailTab: rightRailTab === 'docked-doc' ? 'assistant' : rightRailTab,
+      });
+    },
+
+    toggleBookLock: () => set({ bookLocked: !get().bookLocked }),
+
+    syncActiveBookFromFile(relPath) {
+      const { bookLocked, snapshot, activeBookId } = get();
+      const bookId = bookLocked ? null : resolveBookIdForRelPath(snapshot, relPath);
+      if (bookId && bookId !== activeBookId) set({ activeBookId: bookId });
+    },
+
+    setActiveRelPath(activeRelPath) {
+      set({ activeRelPath });
+      if (activeRelPath) get().syncActiveBookFromFile(activeRelPath);
+    },
+
+    async handleWorkspaceChanged(events) {
+      await get().refreshWorkspace();
+      for (const { type, relPath, workspaceRoot } of events) {
+        const root = get().snapshot?.workspaceRoot;
+        if (workspaceRoot && !samePathHere(workspaceRoot, root)) continue;
+        // A file replaced from outside comes as "unlink" and "add".
+        if (type === 'change' || type === 'add') await get().syncExternalFileChange(relPath);
+      }
+    },
+  };
+}
