@@ -1,9 +1,9 @@
 import { defaultKeymap, deleteLine, history, historyKeymap, indentWithTab } from '@codemirror/commands';
-import { markdownKeymap, markdownLanguage, pasteURLAsLink } from '@codemirror/lang-markdown';
 import { bracketMatching } from '@codemirror/language';
 import { highlightSelectionMatches, searchKeymap } from '@codemirror/search';
-import { Compartment, EditorSelection, EditorState, type Extension, Prec, Text } from '@codemirror/state';
-import { drawSelection, EditorView, highlightSpecialChars, keymap, type ViewUpdate } from '@codemirror/view';
+import { Compartment, EditorSelection, EditorState, type Extension, Text } from '@codemirror/state';
+import { EditorView, highlightSpecialChars, keymap, type ViewUpdate } from '@codemirror/view';
+import { carets } from './carets';
 import { createNovelEditorTheme } from './editor-theme';
 import { colorMarkExtension } from './extensions/color-marks';
 import { firstLineIndentExtension } from './extensions/first-line-indent';
@@ -13,6 +13,7 @@ import { typewriterExtension } from './extensions/typewriter';
 import { writerKeymapExtension } from './extensions/writer-keymap';
 import { externalSyncAnnotation } from './external-sync';
 import { KIT_PHRASES } from './kit-phrases';
+import { manuscriptLanguage } from './manuscript-language';
 
 export { externalSyncAnnotation };
 
@@ -57,18 +58,13 @@ export function createNovelEditorState(params: EditorStateParams): EditorState {
       history(),
       compartments.writerKeymap.of(content.writerKeymap),
       keymap.of([...standardKeymap, ...historyKeymap, ...searchKeymap, indentWithTab]),
-      // Not the kit's whole set: its HTML inside Markdown is sought in all of a chapter at each key, and it
-      // folds headings by other rules.
-      markdownLanguage,
-      Prec.high(keymap.of(markdownKeymap)),
-      pasteURLAsLink,
+      manuscriptLanguage(),
       EditorView.lineWrapping,
       EditorView.contentAttributes.of({ 'aria-label': '正文' }),
       highlightSpecialChars(),
       bracketMatching(),
       highlightSelectionMatches(),
-      EditorState.allowMultipleSelections.of(true),
-      drawSelection(),
+      carets(),
       EditorState.phrases.of(KIT_PHRASES),
       createNovelEditorTheme(),
       compartments.live.of(content.live),

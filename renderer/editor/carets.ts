@@ -1,0 +1,89 @@
+import { EditorSelection, EditorState, type Extension } from '@codemirror/state';
+import { Decoration, EditorView, type LayerMarker, layer, RectangleMarker, ViewPlugin } from '@codemirror/view';
+
+const REST_MS = 600;
+
+/**
+ * Draws a caret of our own wherever the writer types, and the selections that the browser does not know of:
+ * it has one at a time. Each typed character moves the caret, so it moves without a new layout of the page,
+ * and it blinks only when the writer rests: a running animation makes the page draw frame after frame.
+ */
+export function carets(): Extension {
+  return [EditorState.allowMultipleSelections.of(true), caretLayer, otherSelections, look];
+}
+
+class Caret implements LayerMarker {
+  readonly transform: string;
+  readonly height: string;
+
+  constructor({ left, top, height }: RectangleMarker) {
+    this.transform = `translate(${left - 1}px, ${top}px)`;
+    this.height = `${height}px`;
+  }
+
+  eq = (other: Caret) => other.transform === this.transform && other.height === this.height;
+
+  draw(): HTMLElement {
+    const caret = document.createElement('div');
+    caret.className = 'cm-caret';
+    this.update(caret);
+    return caret;
+  }
+
+  update(caret: HTMLElement): boolean {
+    caret.style.transform = this.transform;
+    if (caret.style.height !== this.height) caret.style.height = this.height;
+    return true;
+  }
+}
+
+const resting = new WeakMap<HTMLElement, ReturnType<typeof setTimeout>>();
+
+const caretLayer = layer({
+  above: true,
+  class: 'cm-carets',
+  markers: (view) =>
+    view.state.selection.ranges
+      .map(({ head, assoc }) => EditorSelection.cursor(head, assoc))
+      .flatMap((cursor) => RectangleMarker.forRange(view, '', cursor).map((place) => new Caret(place))),
+  update({ docChanged, selectionSet }, carets) {
+    if (!docChanged && !selectionSet) return false;
+    clearTimeout(resting.get(carets));
+    if (carets.classList.contains('is-resting')) carets.classList.remove('is-resting');
+    resting.set(
+      carets,
+      setTimeout(() => carets.classList.add('is-resting'), REST_MS),
+    );
+    return true;
+  },
+  destroy: (carets) => clearTimeout(resting.get(carets)),
+});
+
+const selected = Decoration.mark({ class: 'cm-other-selection' });
+
+const otherSelections = ViewPlugin.define(
+  () => ({
+    decorations: Decoration.none,
+    update({ state: { selection } }) {
+      const others = selection.ranges.filter((range) => range !== selection.main && !range.empty);
+      this.decorations = Decoration.set(others.map(({ from, to }) => selected.range(from, to)));
+    },
+  }),
+  { decorations: (plugin) => plugin.decorations },
+);
+
+const look = EditorView.theme({
+  '.cm-content': { caretColor: 'transparent' },
+  '.cm-carets': { display: 'none' },
+  '&.cm-focused > .cm-scroller > .cm-carets': { display: 'block' },
+  '.cm-carets.is-resting': { animation: 'caret-rest 1.2s steps(1) infinite' },
+  '.cm-caret': {
+    position: 'absolute',
+    width: '2px',
+    pointerEvents: 'none',
+    backgroundColor: 'var(--accent-primary)',
+    willChange: 'transform',
+  },
+  '.cm-other-selection': { backgroundColor: 'var(--selection-bg)' },
+  '@keyframes caret-rest': { '50%': { opacity: 0 } },
+});

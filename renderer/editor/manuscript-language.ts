@@ -1,0 +1,42 @@
+import { markdownKeymap, markdownLanguage, pasteURLAsLink } from '@codemirror/lang-markdown';
+import { Language, LanguageSupport } from '@codemirror/language';
+import { Prec } from '@codemirror/state';
+import { keymap } from '@codemirror/view';
+import { type Input, Parser, TreeFragment } from '@lezer/common';
+import type { MarkdownConfig, MarkdownParser } from '@lezer/markdown';
+
+/**
+ * Markdown as novels use it: each line is a paragraph. Strictly, a chapter without blank lines is a single
+ * one, and all of it would be read anew with every key. For the same reason the blocks are left out that
+ * take in the lines after them; a row of dashes under a line parts two scenes and makes it no heading.
+ */
+export function manuscriptLanguage(): LanguageSupport {
+  const language = new Language(markdownLanguage.data, new LineParser(), [], 'markdown');
+  return new LanguageSupport(language, [Prec.high(keymap.of(markdownKeymap)), pasteURLAsLink]);
+}
+
+const LINES_ARE_PARAGRAPHS: MarkdownConfig = {
+  remove: ['SetextHeading', 'LinkReference', 'HTMLBlock', 'Table'],
+  parseBlock: [{ name: 'LineEnd', endLeaf: () => true }],
+};
+const parser = (markdownLanguage.parser as MarkdownParser).configure(LINES_ARE_PARAGRAPHS);
+
+/** Keeps what was read of the lines around an edit, where strict Markdown has to go back to a blank line. */
+class LineParser extends Parser {
+  createParse(input: Input, fragments: readonly TreeFragment[], ranges: readonly { from: number; to: number }[]) {
+    return parser.startParse(
+      input,
+      fragments.map((fragment) => withoutLastLine(fragment, input)),
+      ranges,
+    );
+  }
+}
+
+/** The last line may go on after the fragment, and so may a block that reaches into it. */
+function withoutLastLine(fragment: TreeFragment, input: Input): TreeFragment {
+  const { from, to, tree, offset, openStart, openEnd } = fragment;
+  if (!openEnd) return fragment;
+  let lineStart = to - 1;
+  while (lineStart > from && input.read(lineStart - 1, lineStart) !== '\n') lineStart--;
+  return new TreeFragment(from, Math.max(from, lineStart), tree, offset, openStart);
+}
