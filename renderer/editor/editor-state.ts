@@ -9,6 +9,7 @@ import { colorMarkExtension } from './extensions/color-marks';
 import { firstLineIndentExtension } from './extensions/first-line-indent';
 import { headingFoldExtension } from './extensions/heading-folds';
 import { livePreviewExtension } from './extensions/live-preview';
+import { beginNextParagraph } from './extensions/next-paragraph';
 import { typewriterExtension } from './extensions/typewriter';
 import { writerKeymapExtension } from './extensions/writer-keymap';
 import { externalSyncAnnotation } from './external-sync';
@@ -124,4 +125,7 @@ const switchedContent = ({ livePreview, firstLineIndent, typewriterMode }: Edito
 });
 
 // Its shortcut opens the reference shelf; in the text it would delete the writer's line.
-const standardKeymap = defaultKeymap.filter((binding) => binding.run !== deleteLine);
+const standardKeymap = [
+  { key: 'Enter', run: beginNextParagraph, shift: beginNextParagraph },
+  ...defaultKeymap.filter((binding) => binding.run !== deleteLine),
+];

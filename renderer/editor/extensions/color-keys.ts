@@ -10,6 +10,7 @@ import {
 import { type Command, Direction, type EditorView, type KeyBinding } from '@codemirror/view';
 import type { TextRange } from '#shared/text/cut';
 import { ColorLine } from './color-tags';
+import { beginNextParagraph } from './next-paragraph';
 
 interface Move {
   left: boolean;
@@ -23,12 +24,12 @@ const moves = new Map<unknown, Move>([
   [kit.cursorGroupRight, { left: false, byWord: true }],
 ]);
 
-const edits = new Set<unknown>([
-  kit.deleteCharBackward,
-  kit.deleteCharForward,
-  kit.deleteGroupBackward,
-  kit.deleteGroupForward,
-  kit.insertNewlineAndIndent,
+const edits = new Map<unknown, Command>([
+  [kit.deleteCharBackward, kit.deleteCharBackward],
+  [kit.deleteCharForward, kit.deleteCharForward],
+  [kit.deleteGroupBackward, kit.deleteGroupBackward],
+  [kit.deleteGroupForward, kit.deleteGroupForward],
+  [kit.insertNewlineAndIndent, beginNextParagraph],
 ]);
 
 /**
@@ -38,7 +39,8 @@ const edits = new Set<unknown>([
 export const colorKeys: KeyBinding[] = kit.standardKeymap.flatMap(({ key, mac, run, shift }) => {
   const move = moves.get(run);
   if (move) return { key, mac, run: moveOverTags(move, false), shift: moveOverTags(move, true) };
-  return run && edits.has(run) ? { key, mac, run: editVisibly(run), shift: shift && editVisibly(shift) } : [];
+  const edit = edits.get(run);
+  return edit ? { key, mac, run: editVisibly(edit), shift: shift && editVisibly(edit) } : [];
 });
 
 function moveOverTags({ left, byWord }: Move, extend: boolean): Command {

@@ -3,9 +3,10 @@ import type { Extension, Range } from '@codemirror/state';
 import { Decoration, type DecorationSet, type EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view';
 import { isInsideSyntaxCodeBlock } from './code-blocks';
 import { getFrontmatterBlockRange } from './front-matter-block';
+import { hasOwnIndent } from './next-paragraph';
 import { visibleLines } from './visible-lines';
 
-/** Indents the first row of each paragraph for the eye; the text gets no spaces. */
+/** Indents the first row of each paragraph for the eye, unless its writer did; the text gets no spaces. */
 export function firstLineIndentExtension(enabled: boolean): Extension {
   return enabled ? indentPlugin : [];
 }
@@ -28,6 +29,7 @@ export function buildIndentDecorations(view: EditorView): DecorationSet {
   const frontmatterEnd = getFrontmatterEndLine(view);
   const lines: Range<Decoration>[] = [];
   for (const { number, from, text } of visibleLines(view)) {
+    if (hasOwnIndent(text)) continue;
     const inFrontmatter = number <= frontmatterEnd;
     if (shouldIndentMarkdownLine(text, inFrontmatter, !inFrontmatter && isInsideSyntaxCodeBlock(view, from))) {
       lines.push((text ? indented : indentedEmpty).range(from));
