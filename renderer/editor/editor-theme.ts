@@ -11,8 +11,6 @@ export function createNovelEditorTheme(): Extension {
   return [column, syntaxHighlighting(markup)];
 }
 
-const SELECTION = '.cm-scroller > .cm-selectionLayer .cm-selectionBackground';
-
 const column = EditorView.theme({
   '&': {
     height: '100%',
@@ -25,8 +23,6 @@ const column = EditorView.theme({
   '.cm-scroller': {
     flexDirection: 'column',
     overflow: 'auto',
-    scrollbarWidth: 'thin',
-    scrollbarColor: 'var(--border-default) transparent',
     fontFamily: 'var(--font-editor)',
     lineHeight: 'var(--editor-line-height)',
     letterSpacing: 'var(--editor-letter-spacing)',
@@ -47,8 +43,6 @@ const column = EditorView.theme({
     fontWeight: 'var(--editor-font-weight, 400)',
     overflowWrap: 'anywhere',
   },
-  '.cm-cursor': { borderLeft: '2px solid var(--accent-primary)', marginLeft: '-1px' },
-  [`& > ${SELECTION}, &.cm-focused > ${SELECTION}`]: { background: 'var(--selection-bg)' },
   '&.cm-focused .cm-matchingBracket': { backgroundColor: 'var(--accent-soft)', color: 'var(--accent-text)' },
   // Half a pair is what every bracket is for a moment.
   '&.cm-focused .cm-nonmatchingBracket': { backgroundColor: 'transparent' },

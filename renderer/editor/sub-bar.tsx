@@ -161,7 +161,9 @@ function FullBar(props: EditorSubbarProps) {
         )}
         <i className="line" />
         <span className="count">{props.netWords.toLocaleString('zh-CN')} 字</span>
-        <SaveState {...props} />
+        <span className="save-state">
+          <SaveState {...props} />
+        </span>
       </div>
     </div>
   );
