@@ -79,8 +79,8 @@ const isPasted = (transaction: Transaction) =>
 
 const SPAN_RE = /<\/?span/i;
 
-/** The marks that make a line a quote, a list item or a heading stand in front of its colour. */
-const LINE_MARKS_RE = /^(?:[ \t>]|[-*+][ \t]|\d+[.)][ \t]|#{1,6}[ \t])*/;
+/** The blanks and marks that make a line a paragraph, a quote, a list item or a heading stand in front of its colour. */
+const LINE_MARKS_RE = /^(?:[ \t\u3000>]|[-*+][ \t]|\d+[.)][ \t]|#{1,6}[ \t])*/;
 
 /**
  * Writes the tags anew around each edit, from the visible character before it to the one after it; or,

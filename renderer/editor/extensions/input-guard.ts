@@ -31,13 +31,21 @@ function visiblePosition(state: EditorState, pos: number): number {
 /**
  * A caret that gets before or into hidden text, say by a click or by moving up, goes on to what follows.
  * So typing starts in the right place from the first key, and an input method is never moved while it composes.
+ * Selected text begins after the front matter, which would be deleted along unseen; only "select all" takes it in.
  */
 const visibleCaretFilter = EditorState.transactionFilter.of((transaction) => {
   const { startState, selection, docChanged } = transaction;
   if (!selection || docChanged) return transaction;
+  const bodyStart = getHiddenFrontmatter(startState.doc)?.endOffset ?? 0;
   const ranges = selection.ranges.map((range) => {
-    const pos = range.empty ? visiblePosition(startState, range.head) : range.head;
-    return pos === range.head ? range : EditorSelection.cursor(pos);
+    const { anchor, head, empty, from } = range;
+    if (empty) {
+      const pos = visiblePosition(startState, head);
+      return pos === head ? range : EditorSelection.cursor(pos);
+    }
+    const isAll = anchor === 0 && head === startState.doc.length;
+    if (isAll || from >= bodyStart) return range;
+    return EditorSelection.range(Math.max(anchor, bodyStart), Math.max(head, bodyStart));
   });
   if (ranges.every((range, index) => range === selection.ranges[index])) return transaction;
   return [transaction, { selection: EditorSelection.create(ranges, selection.mainIndex) }];
@@ -74,8 +82,8 @@ function isBesideHidden(view: EditorView, pos: number): boolean {
 }
 
 /**
- * Typed text that would land in hidden text goes to the first visible place after it, and no deletion joins
- * the first line of the body to the hidden front matter.
+ * Typed text that would land in hidden text goes to the first visible place after it, no deletion joins the
+ * first line of the body to the hidden front matter, and no line moves up into it.
  */
 const writerInputGuardFilter = EditorState.transactionFilter.of((transaction) => {
   const { startState } = transaction;
@@ -84,7 +92,9 @@ const writerInputGuardFilter = EditorState.transactionFilter.of((transaction) =>
   transaction.changes.iterChanges((from, to, _fromB, _toB, insert) => edits.push({ from, to, insert }));
   const { from, to, insert } = edits[0]!;
   const removes = to > from;
-  if (removes && from > 0 && from === getHiddenFrontmatter(startState.doc)?.to) {
+  const frontmatter = getHiddenFrontmatter(startState.doc);
+  if (frontmatter && from < frontmatter.endOffset && transaction.isUserEvent('move')) return [];
+  if (removes && from > 0 && from === frontmatter?.to) {
     const lineBreak = ChangeSet.of({ from, insert: '\n' }, transaction.newDoc.length);
     return [
       transaction,

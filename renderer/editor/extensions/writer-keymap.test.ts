@@ -1,4 +1,4 @@
-import { standardKeymap } from '@codemirror/commands';
+import { defaultKeymap } from '@codemirror/commands';
 import { EditorState, type Transaction } from '@codemirror/state';
 import { type EditorView, keymap } from '@codemirror/view';
 import { expect, test } from 'vitest';
@@ -13,7 +13,7 @@ class Editor {
     this.state = EditorState.create({
       doc: before + rest.join(''),
       selection: { anchor: before.length, head: before.length + (rest.length > 1 ? rest[0]!.length : 0) },
-      extensions: [writerKeymapExtension(true), keymap.of(standardKeymap)],
+      extensions: [writerKeymapExtension(true), keymap.of(defaultKeymap)],
     });
   }
   dispatch = (...specs: Parameters<EditorView['dispatch']>) => {
@@ -29,8 +29,8 @@ class Editor {
     this.dispatch(this.state.update(this.state.replaceSelection(insert), { userEvent }));
     return this;
   }
-  select(anchor: number) {
-    this.dispatch(this.state.update({ selection: { anchor } }));
+  select(anchor: number, head = anchor) {
+    this.dispatch(this.state.update({ selection: { anchor, head } }));
     return this;
   }
   get text() {
@@ -50,6 +50,7 @@ test.each([
   [`${front}‸正`, 'Backspace', `${front}‸正`],
   [`${front}‸正`, 'Mod-Backspace', `${front}‸正`],
   ['---\na: b\n---‸', 'Backspace', '---\na: b\n--‸'],
+  [`${front}‸正\n文`, 'Alt-ArrowUp', `${front}‸正\n文`],
   ['# ‸题', 'Enter', '\n# ‸题'],
   ['# 题‸', 'Enter', '# 题\n‸'],
   ['# 标‸题', 'Enter', '# 标\n‸题'],
@@ -75,6 +76,13 @@ test.each([
 
 test('a caret that gets into hidden text goes on to what follows', () => {
   expect(new Editor(`${front}# 题‸`).select(0).text).toBe(`${front}# ‸题`);
+});
+
+test('selecting upwards ends before the front matter, and selecting everything takes it in', () => {
+  const editor = new Editor(`${front}正文‸`);
+  const { length } = editor.state.doc;
+  expect(editor.select(length, 0).text).toBe(`${front}‸正文‸`);
+  expect(editor.select(0, length).text).toBe(`‸${front}正文‸`);
 });
 
 test.each<[string, HeadingLevel, HeadingLevel, string]>([
