@@ -50,6 +50,16 @@ test('a draft is written after a pause, and every four seconds while nobody paus
   expect(drafts()).toEqual(['一', '一4', '一8', '一12']);
 });
 
+test('a draft that found no room is written once there is some', async () => {
+  bridge.back['drafts:save'] = () => {
+    throw new Error('磁盘空间已满');
+  };
+  end = keepDrafts(document, '/书');
+  type('一');
+  await vi.advanceTimersByTimeAsync(2400);
+  expect(drafts()).toEqual(['一', '一']);
+});
+
 test('a pane that goes writes its draft at once, unless the text was saved or dropped', () => {
   end = keepDrafts(document, '/书');
   type('一');

@@ -53,13 +53,16 @@ export function useEditorDraftAndAutoSave(options: DraftAndAutoSaveOptions): voi
 export function keepDrafts(document: Watched, workspaceRoot: string): () => void {
   let waitingSince: number | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let isOver = false;
 
-  function write(): void {
+  async function write(): Promise<void> {
     waitingSince = undefined;
     const buffer = unsavedBuffer(document);
     if (!buffer || !globalThis.novelApi) return;
     const { relPath, contentHash: baseContentHash, content } = buffer;
-    void answered(novelApi!.drafts.save({ workspaceRoot, relPath, baseContentHash, content }));
+    const answer = await answered(novelApi!.drafts.save({ workspaceRoot, relPath, baseContentHash, content }));
+    // A full disk may have room again without anybody typing.
+    if (!answer.ok && !isOver) schedule();
   }
 
   function schedule(): void {
@@ -75,9 +78,10 @@ export function keepDrafts(document: Watched, workspaceRoot: string): () => void
   schedule();
   const unsubscribe = document.subscribe(schedule);
   return () => {
+    isOver = true;
     unsubscribe();
     clearTimeout(timer);
-    if (waitingSince !== undefined) write();
+    if (waitingSince !== undefined) void write();
   };
 }
 
