@@ -1,0 +1,66 @@
+import type { Page } from 'playwright-core';
+import type { DraftRecoveryEntry } from '#shared/records/drafts';
+import type { Program } from '../journeys/harness';
+
+/** The person at the keyboard, who sees the window and nothing behind it. */
+export class Writer {
+  private constructor(
+    private readonly program: Program,
+    private readonly page: Page,
+  ) {}
+
+  /** Opens the book from the shelf and takes back the drafts that the program offers. */
+  static async open(program: Program, book: string): Promise<{ writer: Writer; drafts: DraftRecoveryEntry[] }> {
+    const page = await program.mainPage();
+    await page.getByTitle(`打开《${book}》`).click();
+    await page.locator('.cm-content:visible').waitFor();
+    const writer = new Writer(program, page);
+    const drafts = await writer.#drafts();
+    if (drafts.length > 0) {
+      await page.getByRole('button', { name: '恢复全部草稿' }).click();
+      await page.getByRole('dialog').waitFor({ state: 'detached' });
+    }
+    return { writer, drafts };
+  }
+
+  /** To the end of the chapter. */
+  async goTo(chapter: string): Promise<void> {
+    await this.page.getByRole('treeitem', { name: chapter }).click();
+    await this.page.locator('[role=tab][aria-selected=true]', { hasText: chapter }).waitFor();
+    await this.page.locator('.cm-content:visible').click();
+    await this.page.keyboard.press('Control+End');
+  }
+
+  type(char: string): Promise<void> {
+    return char === '\n' ? this.page.keyboard.press('Enter') : this.page.keyboard.insertText(char);
+  }
+
+  pressSave(): Promise<void> {
+    return this.page.keyboard.press('Control+s');
+  }
+
+  /** Until the chapter is on the disk. Where it meets another text, both are brought together, that one first. */
+  async save(chapter: string): Promise<void> {
+    await this.goTo(chapter);
+    await this.pressSave();
+    const conflict = this.page.getByRole('alert').getByText('CONFLICT');
+    const outcome = await this.program.until(`end of saving ${chapter}`, async () => {
+      if ((await this.#drafts()).every(({ relPath }) => !relPath.includes(chapter))) return 'saved';
+      return (await conflict.isVisible()) && 'conflict';
+    });
+    if (outcome === 'saved') return;
+    await this.page.keyboard.press('Control+a');
+    await this.page.keyboard.press('Control+c');
+    await this.page.getByLabel(`关闭标签页 ${chapter}`).click();
+    await this.page.getByRole('button', { name: '放弃修改并关闭' }).click();
+    await this.goTo(chapter);
+    await this.page.keyboard.press('Control+v');
+    await this.save(chapter);
+  }
+
+  async #drafts(): Promise<DraftRecoveryEntry[]> {
+    const answer = await this.page.evaluate(() => novelApi!.drafts.listForWorkspace());
+    if (!answer.ok) throw new Error(answer.error);
+    return answer.data;
+  }
+}
