@@ -114,8 +114,6 @@ export function openEntityGraphTab(): void {
   });
 }
 
-export const syncRenamedWorkspaceTabs = (from: string, to: string) => syncRenamedWorkspaceTabsBatch([{ from, to }]);
-
 /**
  * Gives the tabs of renamed documents their new paths. They stay where they are, with all that they hold:
  * the writer may be in the middle of a word in one of them.
