@@ -119,7 +119,10 @@ class Writer {
       ['close a tab', () => this.tabs().length > 0 && state.requestCloseTab(this.pick(this.tabs())!)],
       [`rename ${relPath} to ${newName}`, () => relPath && state.renameEntry(relPath, newName)],
       [`turn to ${book}`, () => state.switchBookTab(book)],
-      [`open ${book}`, () => state.openWorkspace(book, { confirmUnsaved: true })],
+      [
+        `open ${book}`,
+        () => book !== state.snapshot?.workspaceRoot && state.openWorkspace(book, { confirmUnsaved: true }),
+      ],
       [`close ${book}`, () => state.closeBookTab(book, { confirmUnsaved: true })],
       ['use another program', () => this.useAnotherProgram()],
       [`pop out ${relPath}`, () => relPath && this.popOut(relPath)],

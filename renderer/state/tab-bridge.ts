@@ -19,6 +19,13 @@ interface Waiter {
   reject: (error: unknown) => void;
 }
 
+interface TabOpener {
+  /** Loads the document of a tab before it is shown. */
+  prepare(relPath: string): Promise<unknown>;
+  /** Not when the document was closed while it was loading. */
+  isWanted(relPath: string): boolean;
+}
+
 interface PendingOpen {
   relPath: string;
   direction?: Direction;
@@ -26,7 +33,7 @@ interface PendingOpen {
 }
 
 let dock: DockApi | null = null;
-let opener: ((relPath: string) => Promise<unknown>) | null = null;
+let opener: TabOpener = { prepare: async () => {}, isWanted: () => true };
 let queue: PendingOpen[] = [];
 let inFlight: PendingOpen | null = null;
 let graphIsWaiting = false;
@@ -64,9 +71,8 @@ export function setDockApi(api: DockApi | null): void {
   inFlight = null;
 }
 
-/** `prepare` loads the document of a tab before it is shown. */
-export function registerWorkspaceTabOpener(prepare: (relPath: string) => Promise<unknown>): void {
-  opener = prepare;
+export function registerWorkspaceTabOpener(registered: TabOpener): void {
+  opener = registered;
 }
 
 /** With a dock it settles when this tab has been opened, without one at once. */
@@ -171,9 +177,9 @@ async function flush(mine: { epoch: number; dock: DockApi }): Promise<void> {
 }
 
 async function openWorkspaceTabNow(open: PendingOpen, isCurrent: () => boolean): Promise<void> {
-  await opener?.(open.relPath);
-  if (!dock || !isCurrent()) return;
+  await opener.prepare(open.relPath);
   const { relPath, direction } = open;
+  if (!dock || !isCurrent() || !opener.isWanted(relPath)) return;
   const panel = dock.panels.find((each) => panelPath(each) === relPath);
   if (panel) return panel.api.setActive();
   const referencePanel = dock.activePanel;

@@ -142,13 +142,23 @@ test('a conflict keeps the text, the prompt and the reason', async () => {
   expect(text('正文/1.md')).toBe('我的');
 });
 
-test('a closed document does not come back with its late text', async () => {
+test('a document closed while it loads comes back neither with its late text nor with an empty tab', async () => {
+  const { openWorkspaceTab, getDockApi } = await import('./tab-bridge');
   const release = backEnd.hold('file:read');
-  const opening = state().openFile('正文/2.md');
+  const opening = openWorkspaceTab('正文/2.md');
   state().closeFileBuffer('正文/2.md');
   release();
-  expect(await opening).toBe(false);
+  await opening;
   expect(state().openFiles).not.toHaveProperty('正文/2.md');
+  expect(getDockApi()?.panels).toEqual([]);
+});
+
+test('a tab can still be closed when its workspace was opened once more', async () => {
+  const close = vi.fn();
+  state().registerTabCloseHandler('正文/1.md', close);
+  await state().openWorkspace('/a');
+  state().requestCloseTab('正文/1.md');
+  expect(close).toHaveBeenCalled();
 });
 
 test('a file replaced from outside shows its new text only where nothing is unsaved', async () => {

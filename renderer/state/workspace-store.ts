@@ -85,13 +85,16 @@ export const useWorkspaceStore = create<WorkspaceState>()((set, get) => {
   };
 });
 
-// A maximised board would hide the document that is asked for.
-registerWorkspaceTabOpener(async (relPath) => {
-  const { bottomDrawerOpen, bottomDrawerMaximized, openFile } = useWorkspaceStore.getState();
-  if (bottomDrawerOpen && bottomDrawerMaximized) {
-    useWorkspaceStore.setState({ bottomDrawerOpen: false, bottomDrawerMaximized: false });
-  }
-  await openFile(relPath);
+registerWorkspaceTabOpener({
+  async prepare(relPath) {
+    const { bottomDrawerOpen, bottomDrawerMaximized, openFile } = useWorkspaceStore.getState();
+    // A maximised board would hide the document that is asked for.
+    if (bottomDrawerOpen && bottomDrawerMaximized) {
+      useWorkspaceStore.setState({ bottomDrawerOpen: false, bottomDrawerMaximized: false });
+    }
+    await openFile(relPath);
+  },
+  isWanted: (relPath) => relPath in useWorkspaceStore.getState().openFiles,
 });
 
 useWorkspaceStore.subscribe((state, previous) => {
