@@ -10,9 +10,9 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { extname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { atomicWriteFile, atomicWriteFiles } from './atomic-write';
+import { asideName, atomicWriteFile, atomicWriteFiles } from './atomic-write';
 
 let folder: string;
 beforeEach(() => {
@@ -33,6 +33,12 @@ test.each(['一', '𠮷', 'é'])('writes a file whose name is as long as names m
   const name = `${character.repeat(Math.floor(252 / Buffer.byteLength(character)))}.md`;
   atomicWriteFile(join(folder, name), 'text');
   expect(readdirSync(folder)).toEqual([name]);
+});
+
+test.each(['第2章 借灯.md', `${'一'.repeat(84)}.md`, 'Notes'])('%s steps aside under a name that tells it', (name) => {
+  const aside = asideName(name);
+  writeFileSync(join(folder, aside), '');
+  expect(aside).toMatch(new RegExp(`^${name.slice(0, 5)}.*_[\\da-f]{8}${extname(name)}$`));
 });
 
 test('replaces no file of a batch when one cannot be written', () => {

@@ -12,7 +12,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, extname, join } from 'node:path';
 
 export interface AtomicWriteOptions {
   /** The permission bits of the new file, whatever the process's mask says. */
@@ -68,10 +68,22 @@ export function atomicWriteFiles(
 
 function temporaryName(path: string, { unnamed }: AtomicWriteOptions): string {
   if (unnamed) return `.tmp-${process.pid}-${randomUUID()}`;
-  const ending = `.${randomUUID()}.tmp`;
-  // File systems take names of up to 255 bytes. A streaming decoder leaves out a character that is cut in two.
-  const name = Buffer.from(basename(path)).subarray(0, 255 - ending.length);
-  return new TextDecoder().decode(name, { stream: true }) + ending;
+  return joinName(basename(path), `.${randomUUID()}.tmp`);
+}
+
+/**
+ * A free name for a file between two renames. Should the program end just then, the name still tells
+ * which file it is.
+ */
+export function asideName(name: string): string {
+  const extension = extname(name);
+  return joinName(name.slice(0, name.length - extension.length), `_${randomUUID().slice(0, 8)}${extension}`);
+}
+
+/** Cuts the name where the ending, in plain letters, would make it longer than file systems take. */
+function joinName(name: string, ending: string): string {
+  // A streaming decoder leaves out a character that is cut in two.
+  return new TextDecoder().decode(Buffer.from(name).subarray(0, 255 - ending.length), { stream: true }) + ending;
 }
 
 const TEMPORARY = /^\.tmp-\d+-[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$|\.[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\.tmp$/;
