@@ -5,7 +5,7 @@ const REST_MS = 600;
 
 /**
  * Draws a caret of our own wherever the writer types, and the selections that the browser does not know of:
- * it has one at a time. Each typed character moves the caret, so it moves without a new layout of the page,
+ * it has one at a time, and none in the text while a field has the focus. Each typed character moves the caret, so it moves without a new layout of the page,
  * and it blinks only when the writer rests: a running animation makes the page draw frame after frame.
  */
 export function carets(): Extension {
@@ -64,8 +64,9 @@ const selected = Decoration.mark({ class: 'cm-other-selection' });
 const otherSelections = ViewPlugin.define(
   () => ({
     decorations: Decoration.none,
-    update({ state: { selection } }) {
-      const others = selection.ranges.filter((range) => range !== selection.main && !range.empty);
+    update({ state: { selection }, view }) {
+      const isElsewhere = view.root.activeElement !== view.contentDOM;
+      const others = selection.ranges.filter((range) => (isElsewhere || range !== selection.main) && !range.empty);
       this.decorations = Decoration.set(others.map(({ from, to }) => selected.range(from, to)));
     },
   }),

@@ -1,5 +1,6 @@
 import './sheet.css';
 import './manuscript.css';
+import './search-panel.css';
 import { lazy, Suspense, useEffect, useMemo, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { Warning } from '#icon/Warning';
