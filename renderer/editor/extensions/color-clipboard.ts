@@ -1,7 +1,7 @@
 import type { Extension } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { stripInlineColorTags } from '#shared/text/color-marks';
-import { ColorLine, tagsBetween } from './color-tags';
+import { sliceWithColors } from './color-tags';
 
 /** What was copied last in this window. */
 const copied = { text: '', colored: '' };
@@ -12,15 +12,7 @@ export const colorClipboard: Extension = [
     const pieces = selection.ranges.filter((range) => !range.empty);
     // Without a selection the kit copies the line, and knows it again by its text.
     if (pieces.length === 0) return stripInlineColorTags(text);
-    copied.colored = pieces
-      .map((range) => {
-        const first = new ColorLine(doc, range.from);
-        const last = new ColorLine(doc, range.to);
-        const from = first.over(range.from, 1);
-        const to = Math.max(from, last.over(range.to, -1));
-        return tagsBetween([], first.colorsAt(from)) + doc.sliceString(from, to) + tagsBetween(last.colorsAt(to), []);
-      })
-      .join('\n');
+    copied.colored = pieces.map((range) => sliceWithColors(doc, range)).join('\n');
     copied.text = stripInlineColorTags(copied.colored);
     return copied.text;
   }),

@@ -3,6 +3,7 @@ import { EditorState, type Transaction } from '@codemirror/state';
 import type { Command, EditorView } from '@codemirror/view';
 import { expect, test } from 'vitest';
 import { colorEditFilter } from './color-edits';
+import { sliceWithColors } from './color-tags';
 
 /** Colours are written short, ‹r›…‹/›, and | is the caret or each end of the selection. */
 const write = (text: string) =>
@@ -59,4 +60,12 @@ test.each<[string, Command | string, string]>([
   ['‹r›a<span|b‹/›', '>', 'a<span>|b'],
 ])('%j, then %s', (text, edit, expected) => {
   expect(show(run(start(text), edit))).toBe(read(expected));
+});
+
+test.each([
+  ['‹r›你|好‹/›\n‹b›吗|‹/›', '‹r›好‹/›\n‹b›吗‹/›'],
+  ['你|‹r›好‹/›|', '‹r›好‹/›'],
+])('what is selected in %j holds no half of a colour', (text, expected) => {
+  const { doc, selection } = start(text);
+  expect(read(sliceWithColors(doc, selection.main))).toBe(expected);
 });

@@ -68,3 +68,12 @@ export function tagsBetween(before: string[], after: string[]): string {
   while (shared < before.length && before[shared] === after[shared]) shared++;
   return COLOR_CLOSE_TAG.repeat(before.length - shared) + after.slice(shared).map(colorOpenTag).join('');
 }
+
+/** A piece of a text with whole colours, also where it begins or ends inside of one. */
+export function sliceWithColors(doc: Text, range: TextRange): string {
+  const first = new ColorLine(doc, range.from);
+  const last = new ColorLine(doc, range.to);
+  const from = first.over(range.from, 1);
+  const to = Math.max(from, last.over(range.to, -1));
+  return tagsBetween([], first.colorsAt(from)) + doc.sliceString(from, to) + tagsBetween(last.colorsAt(to), []);
+}

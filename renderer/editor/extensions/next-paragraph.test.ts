@@ -1,6 +1,6 @@
 import { EditorState } from '@codemirror/state';
 import { expect, test } from 'vitest';
-import { beginNextParagraph } from './next-paragraph';
+import { beginNextParagraph, hasOwnIndent } from './next-paragraph';
 
 test.each([
   ['\u3000\u3000甲|', '\u3000\u3000甲\n\u3000\u3000|'],
@@ -21,4 +21,9 @@ test.each([
     },
   });
   expect(shown).toBe(expected);
+});
+
+test('blanks in a colour indent a paragraph too', () => {
+  expect(hasOwnIndent('<span data-qv-color="red">\u3000\u3000甲</span>')).toBe(true);
+  expect(hasOwnIndent('甲\u3000\u3000乙')).toBe(false);
 });

@@ -1,10 +1,12 @@
 import { insertNewlineAndIndent } from '@codemirror/commands';
 import { EditorSelection, type StateCommand, Text } from '@codemirror/state';
+import { stripInlineColorTags } from '#shared/text/color-marks';
 
 const OWN_INDENT_RE = /^\s*\u3000\s*/;
 
 /** Whether a paragraph begins with full-width blanks, as many writers indent by hand. */
-export const hasOwnIndent = (line: string): boolean => OWN_INDENT_RE.test(line);
+export const hasOwnIndent = (line: string): boolean =>
+  OWN_INDENT_RE.test(line.startsWith('<') ? stripInlineColorTags(line) : line);
 
 /** Goes on in a next paragraph, indented as this one is: the kit would write ordinary blanks for full-width ones. */
 export const beginNextParagraph: StateCommand = ({ state, dispatch }) => {

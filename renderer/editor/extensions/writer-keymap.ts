@@ -1,4 +1,5 @@
 import * as kit from '@codemirror/commands';
+import { insertNewlineContinueMarkupCommand } from '@codemirror/lang-markdown';
 import { EditorSelection, type Extension, type Line, Prec, type TransactionSpec } from '@codemirror/state';
 import { type Command, type EditorView, type KeyBinding, keymap } from '@codemirror/view';
 import { ColorLine } from './color-tags';
@@ -93,6 +94,8 @@ const writerKeys: KeyBinding[] = [
     return handler ? [{ key, mac, run: handler, shift: shift && handler }] : [];
   }),
   { key: 'Enter', run: handleHeadingEnter },
+  // In an empty item it ends the list at once, where the kit would first put a blank line between two items.
+  { key: 'Enter', run: insertNewlineContinueMarkupCommand({ nonTightLists: false }) },
   { key: 'ArrowLeft', run: handleHeadingArrowLeft },
   { key: 'ArrowUp', run: handleFrontmatterArrowUp },
   { key: 'Home', run: handleHeadingHome },

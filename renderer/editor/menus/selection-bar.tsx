@@ -11,6 +11,7 @@ import { EDITOR_MARK_COLORS, type EditorMarkColor, stripInlineColorTags } from '
 import { countNovelNetWords } from '#shared/text/net-words';
 import { copyTextToClipboard } from '../clipboard';
 import { applyColorMarkInView } from '../extensions/color-marks';
+import { sliceWithColors } from '../extensions/color-tags';
 import type {
   AnchorRect,
   EditorFeaturePlugin,
@@ -173,8 +174,8 @@ function ColorMarks({ view }: { view: EditorView }) {
 /** The main selection with its text as it is written and as the writer sees it. */
 export function readSelection({ state }: EditorView) {
   const { from, to } = state.selection.main;
-  const selectedText = state.sliceDoc(from, to);
-  return { from, to, selectedText, cleanSelectedText: stripInlineColorTags(selectedText) };
+  const cleanSelectedText = stripInlineColorTags(sliceWithColors(state.doc, { from, to }));
+  return { from, to, selectedText: state.sliceDoc(from, to), cleanSelectedText };
 }
 
 function rectOf(view: EditorView, { from, to }: { from: number; to: number }): AnchorRect | null {
