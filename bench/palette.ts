@@ -1,0 +1,44 @@
+import { Program } from '../tests/journeys/harness';
+import type { Bench } from './measure';
+import { novelFiles } from './novel';
+
+/** Both answer a key, so what the page's scripts do must fit into one frame. */
+const LIMIT = { floor: 'the limit', floorMs: 16, atMost: 1 };
+const TIMES = 20;
+
+const bench: Bench = async () => {
+  const program = Program.start();
+  try {
+    const page = await program.openBook('长篇', novelFiles());
+    const session = await page.context().newCDPSession(page);
+    await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+    const scripts = async () => {
+      const { metrics } = await session.send('Performance.getMetrics');
+      return metrics.find(({ name }) => name === 'ScriptDuration')!.value * 1000;
+    };
+    const field = page.getByRole('dialog').getByRole('combobox');
+    await page.locator('.cm-content').first().waitFor();
+
+    let opening = 0;
+    let typing = 0;
+    for (let count = 0; count < TIMES; count++) {
+      const before = await scripts();
+      await page.keyboard.press('Control+p');
+      await field.waitFor();
+      const opened = await scripts();
+      await page.keyboard.type('第1');
+      opening += opened - before;
+      typing += ((await scripts()) - opened) / 2;
+      await page.keyboard.press('Escape');
+      await field.waitFor({ state: 'detached' });
+    }
+    return [
+      { what: 'scripts that open the palette over 3,000 files', ms: opening / TIMES, ...LIMIT },
+      { what: 'scripts for a key in it', ms: typing / TIMES, ...LIMIT },
+    ];
+  } finally {
+    await program.stop();
+  }
+};
+
+export default bench;
