@@ -66,7 +66,10 @@ const otherSelections = ViewPlugin.define(
     decorations: Decoration.none,
     update({ state: { selection }, view }) {
       const isElsewhere = view.root.activeElement !== view.contentDOM;
-      const others = selection.ranges.filter((range) => (isElsewhere || range !== selection.main) && !range.empty);
+      // An edit over a selection can leave it with its ends the wrong way round.
+      const others = selection.ranges.filter(
+        (range) => (isElsewhere || range !== selection.main) && range.from < range.to,
+      );
       this.decorations = Decoration.set(others.map(({ from, to }) => selected.range(from, to)));
     },
   }),

@@ -208,8 +208,15 @@ interface ToggleProps {
   children: ReactNode;
 }
 
+/** A press leaves the caret in the text, so that the writer can go on at once. */
 const Toggle = ({ isOn, ...props }: ToggleProps) => (
-  <button type="button" className="tool" aria-pressed={isOn} {...props} />
+  <button
+    type="button"
+    className="tool"
+    aria-pressed={isOn}
+    onMouseDown={(event) => event.preventDefault()}
+    {...props}
+  />
 );
 
 function Breadcrumb({ relPath }: { relPath: string }) {

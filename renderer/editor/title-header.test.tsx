@@ -8,8 +8,8 @@ vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
 
 function show(fileName: string) {
   const onRename = vi.fn(async (_name: string) => false);
-  const onFocusEditorBody = vi.fn();
   const place = document.body.appendChild(document.createElement('div'));
+  const onFocusEditorBody = vi.fn(() => place.querySelector('input')!.blur());
   const props = { relPath: `正文/${fileName}`, fileName, onRename, onFocusEditorBody };
   act(() => createRoot(place).render(<DocumentTitleHeader {...props} />));
   const field = place.querySelector('input');
@@ -27,6 +27,7 @@ test.each([
   { typed: '.隐', renamesTo: [], error: '名称不能以点号开头' },
 ])('the title 第一章 changed to "$typed"', async ({ typed, renamesTo, error }) => {
   const { place, field, press, onRename, onFocusEditorBody } = show('第一章.md');
+  field!.focus();
   field!.value = typed;
   await press('Enter', { isComposing: true });
   expect(onFocusEditorBody).not.toHaveBeenCalled();

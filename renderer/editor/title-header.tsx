@@ -54,13 +54,18 @@ function TitleField({
 
   function reset(problem: string | null): void {
     setError(problem);
+    showTitle();
+  }
+
+  function showTitle(): void {
     if (field.current) field.current.value = title;
   }
 
   async function commit(): Promise<void> {
     const draft = field.current!.value.trim();
     if (isCommitting.current) return;
-    if (!draft || draft === title) return reset(null);
+    // Enter leaves the field after a refusal: what was wrong stays in view until the next key.
+    if (!draft || draft === title) return showTitle();
     const extension = fileName.toLowerCase().endsWith('.canvas') ? '.canvas' : '.md';
     const { valid, finalName, error = '标题包含非法字符' } = validateDocFilename(draft, extension, []);
     if (!valid) {

@@ -120,3 +120,20 @@ test('no row begins with a comma or ends with an opening bracket beside hidden t
     expect(found.filter((row) => /^[，。》]|《$/.test(row))).toEqual([]);
   }
 });
+
+test('the mouse selects what it passes, also while the page follows the caret', async () => {
+  await page.keyboard.insertText('\n甲乙丙丁戊己。'.repeat(80));
+  const line = await page.locator('.cm-line').last().boundingBox();
+  const drag = async () => {
+    await page.mouse.move(line!.x + 60, line!.y - 100);
+    await page.mouse.down();
+    await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+    await page.mouse.move(line!.x + 100, line!.y - 100, { steps: 4 });
+    await page.mouse.up();
+    return page.evaluate(() => String(getSelection()));
+  };
+  const selected = await drag();
+  expect(selected).toMatch(/^[甲乙丙丁戊己]{2,3}$/);
+  await page.getByTitle('切换打字机居中滚动').click();
+  expect(await drag()).toBe(selected);
+});
