@@ -59,7 +59,8 @@ function BookTotals({ book }: { book: WorkspaceBook | null }) {
   const text = `全书: ${formatTotal(totalManuscriptWords)} · ${today}`;
   return (
     <span className="status-note cut" title={text}>
-      · {text}
+      <i>· </i>
+      {text}
     </span>
   );
 }
