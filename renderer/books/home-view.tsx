@@ -83,6 +83,8 @@ export function BookshelfHomeView() {
   );
 }
 
+const IMPORT_HINT = '添加已有小说文件夹，也支持直接拖入本页面';
+
 function QuickActions({ catalog, onCreate }: { catalog: BookshelfCatalog | null; onCreate: () => void }) {
   const { primaryVaultPath, primaryVaultName, defaultVaultPath, defaultVaultName } = catalog ?? {};
   return (
@@ -93,10 +95,10 @@ function QuickActions({ catalog, onCreate }: { catalog: BookshelfCatalog | null;
         <b>新建作品</b>
         <span className="cut">创建新书与默认目录，立即开始写作</span>
       </button>
-      <button type="button" className="action" onClick={pickAndImportBook}>
+      <button type="button" className="action" title={IMPORT_HINT} onClick={pickAndImportBook}>
         <FolderPlus className="icon" />
         <b>导入本地作品</b>
-        <span className="cut">添加已有小说文件夹，也支持直接拖入本页面</span>
+        <span className="cut">{IMPORT_HINT}</span>
       </button>
       <button
         type="button"
