@@ -10,6 +10,7 @@ import {
 import { EditorView } from '@codemirror/view';
 import { externalSyncAnnotation } from '../external-sync';
 import { isInsideSyntaxCodeBlock } from './code-blocks';
+import { ColorLine } from './color-tags';
 import { getHiddenFrontmatter } from './front-matter-block';
 import { getHiddenHeadingPrefixLength } from './heading-levels';
 
@@ -24,8 +25,10 @@ export function headingTextStart(state: EditorState, line: Line): number {
 
 /** The nearest place for a caret where the writer sees it: after the hidden text that holds it. */
 function visiblePosition(state: EditorState, pos: number): number {
-  const at = Math.max(pos, getHiddenFrontmatter(state.doc)?.endOffset ?? 0);
-  return Math.max(at, headingTextStart(state, state.doc.lineAt(at)));
+  const inBody = Math.max(pos, getHiddenFrontmatter(state.doc)?.endOffset ?? 0);
+  const inText = Math.max(inBody, headingTextStart(state, state.doc.lineAt(inBody)));
+  const tag = new ColorLine(state.doc, inText).tags.find(({ from, to }) => from < inText && inText < to);
+  return tag?.to ?? inText;
 }
 
 /**

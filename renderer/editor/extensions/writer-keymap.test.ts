@@ -76,6 +76,9 @@ test.each([
 
 test('a caret that gets into hidden text goes on to what follows', () => {
   expect(new Editor(`${front}# 题‸`).select(0).text).toBe(`${front}# ‸题`);
+  expect(new Editor('‸<span data-qv-color="red">甲</span>').select(9).text).toBe(
+    '<span data-qv-color="red">‸甲</span>',
+  );
 });
 
 test('selecting upwards ends before the front matter, and selecting everything takes it in', () => {
