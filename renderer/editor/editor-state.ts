@@ -11,6 +11,7 @@ import { headingFoldExtension } from './extensions/heading-folds';
 import { livePreviewExtension } from './extensions/live-preview';
 import { beginNextParagraph } from './extensions/next-paragraph';
 import { typewriterExtension } from './extensions/typewriter';
+import { words } from './extensions/words';
 import { writerKeymapExtension } from './extensions/writer-keymap';
 import { externalSyncAnnotation } from './external-sync';
 import { KIT_PHRASES } from './kit-phrases';
@@ -70,6 +71,7 @@ export function createNovelEditorState(params: EditorStateParams): EditorState {
       createNovelEditorTheme(),
       compartments.live.of(content.live),
       headingFoldExtension(),
+      words(),
       compartments.indent.of(content.indent),
       compartments.typewriter.of(content.typewriter),
       compartments.plugins.of(params.pluginExtensions ?? []),

@@ -7,6 +7,7 @@ import { applyInlineColorToRange } from '#shared/text/color-range';
 import { dice } from '../../../tests/dice';
 import { colorEditFilter } from './color-edits';
 import { colorKeys } from './color-keys';
+import { wordKeys } from './words';
 
 /** Each edit is an undo step of its own. */
 const steps = history({ newGroupDelay: 0 });
@@ -58,8 +59,8 @@ const TYPED = ['甲', '乙', '丙丁', 'ab', '，', '\n', '<', 'span>', '𠮷'];
 /** One long session at a keyboard, in a coloured text and in a plain one. */
 function write(seed: number, steps: number) {
   const roll = dice(seed);
-  const plain = new Editor([], standardKeymap);
-  const colored = new Editor(colorEditFilter, [...colorKeys, ...standardKeymap]);
+  const plain = new Editor([], [...wordKeys, ...standardKeymap]);
+  const colored = new Editor(colorEditFilter, [...colorKeys, ...wordKeys, ...standardKeymap]);
   /** The coloured text before each of its undo steps, and how many the plain one had by then. */
   const done: { text: string; plainSteps: number }[] = [];
 

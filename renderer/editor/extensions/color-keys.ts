@@ -11,6 +11,7 @@ import { type Command, Direction, type EditorView, type KeyBinding } from '@code
 import type { TextRange } from '#shared/text/cut';
 import { ColorLine } from './color-tags';
 import { beginNextParagraph } from './next-paragraph';
+import { deleteWordBackward, deleteWordForward, moveByWord, wordLength } from './words';
 
 interface Move {
   left: boolean;
@@ -27,8 +28,8 @@ const moves = new Map<unknown, Move>([
 const edits = new Map<unknown, Command>([
   [kit.deleteCharBackward, kit.deleteCharBackward],
   [kit.deleteCharForward, kit.deleteCharForward],
-  [kit.deleteGroupBackward, kit.deleteGroupBackward],
-  [kit.deleteGroupForward, kit.deleteGroupForward],
+  [kit.deleteGroupBackward, deleteWordBackward],
+  [kit.deleteGroupForward, deleteWordForward],
   [kit.insertNewlineAndIndent, beginNextParagraph],
 ]);
 
@@ -53,7 +54,7 @@ function moveOverTags({ left, byWord }: Move, extend: boolean): Command {
       [from, to].some((pos) => new ColorLine(view.state.doc, pos).touchesTag(from, to));
     const ranges = selection.ranges.map((range) => {
       if (!extend && !range.empty) return EditorSelection.cursor(forward ? range.to : range.from);
-      let target = byWord ? view.moveByGroup(range, forward) : view.moveByChar(range, forward);
+      let target = byWord ? moveByWord(view, range, forward) : view.moveByChar(range, forward);
       if (touchTags(Math.min(range.head, target.head), Math.max(range.head, target.head))) {
         meetsTags = true;
         target = visibleTarget(view, range, forward, byWord);
@@ -77,6 +78,9 @@ function visibleTarget(view: EditorView, start: SelectionRange, forward: boolean
   let line = new ColorLine(doc, start.head);
   let category: CharCategory | null = null;
   let pos = start.head;
+  /** What the writer sees of the way, and where one is after so much of it. */
+  let way = '';
+  const places: { length: number; pos: number }[] = [];
   /** Takes the next character, and says whether the move goes on past it. */
   const passes = (char: string): boolean => {
     const from = forward ? pos : pos - char.length;
@@ -86,12 +90,19 @@ function visibleTarget(view: EditorView, start: SelectionRange, forward: boolean
     if (!byWord && category !== null) return false;
     const next = categorize(char);
     if (category === null || category === CharCategory.Space) category = next;
-    return !byWord || category === next;
+    if (byWord && category !== next) return false;
+    way = forward ? way + char : char + way;
+    places.push({ length: way.length, pos });
+    return true;
   };
-  const { head } = view.moveByChar(start, forward, (first) => {
+  let { head } = view.moveByChar(start, forward, (first) => {
     passes(first);
     return passes;
   });
+  if (byWord) {
+    const word = wordLength(way, forward);
+    head = places.find(({ length }) => length >= word)?.pos ?? head;
+  }
   // Back over the tags after the last character that was passed.
   return EditorSelection.cursor(new ColorLine(doc, head).over(head, forward ? -1 : 1), forward ? -1 : 1);
 }

@@ -1,0 +1,116 @@
+import * as kit from '@codemirror/commands';
+import {
+  EditorSelection,
+  type EditorState,
+  type Extension,
+  Prec,
+  type SelectionRange,
+  Transaction,
+} from '@codemirror/state';
+import { type Command, Direction, EditorView, keymap } from '@codemirror/view';
+
+/**
+ * Chinese writes its words without blanks between them, so the kit takes a whole clause for one. With this,
+ * the keys that move and delete by words and a double click know the words.
+ */
+export const words = (): Extension => [Prec.high(keymap.of(wordKeys)), doubleClick];
+
+const segmenter = new Intl.Segmenter('zh-CN', { granularity: 'word' });
+const CHINESE_RE = /\p{Script=Han}/u;
+
+/** How much of a text its first word takes, or backwards its last one, with the blanks on the way to it. */
+export function wordLength(text: string, forward: boolean): number {
+  if (!CHINESE_RE.test(text)) return text.length;
+  const segments = Array.from(segmenter.segment(text), ({ segment }) => segment);
+  if (!forward) segments.reverse();
+  const word = segments.findIndex((segment) => segment.trim());
+  return segments.slice(0, word + 1).join('').length;
+}
+
+/** Where a move by a word leads. */
+export function moveByWord(view: EditorView, start: SelectionRange, forward: boolean): SelectionRange {
+  const { head } = start;
+  const target = view.moveByGroup(start, forward);
+  const way = view.state.sliceDoc(Math.min(head, target.head), Math.max(head, target.head));
+  const length = wordLength(way, forward);
+  return length === way.length ? target : EditorSelection.cursor(forward ? head + length : head - length);
+}
+
+const moveKey =
+  (left: boolean, extend: boolean): Command =>
+  (view) => {
+    const { selection } = view.state;
+    const forward = left !== (view.textDirectionAt(selection.main.head) === Direction.LTR);
+    const ranges = selection.ranges.map((range) => {
+      if (!extend && !range.empty) return EditorSelection.cursor(forward ? range.to : range.from);
+      const target = moveByWord(view, range, forward);
+      return extend ? EditorSelection.range(range.anchor, target.head) : target;
+    });
+    view.dispatch({
+      selection: EditorSelection.create(ranges, selection.mainIndex),
+      scrollIntoView: true,
+      userEvent: 'select',
+    });
+    return true;
+  };
+
+const deleteWord =
+  (forward: boolean): Command =>
+  (view) => {
+    const { state } = view;
+    const deleteGroup = forward ? kit.deleteGroupForward : kit.deleteGroupBackward;
+    if (state.selection.ranges.some((range) => !range.empty)) return deleteGroup(view);
+    const dispatch = (edit: Transaction) => {
+      const changes: { from: number; to: number }[] = [];
+      edit.changes.iterChanges((from, to) => {
+        const length = wordLength(state.sliceDoc(from, to), forward);
+        changes.push(forward ? { from, to: from + length } : { from: to - length, to });
+      });
+      const userEvent = edit.annotation(Transaction.userEvent);
+      view.dispatch(state.update({ changes, scrollIntoView: true, userEvent }));
+    };
+    // It asks no more of a view.
+    return deleteGroup({ state, dispatch } as unknown as EditorView);
+  };
+
+export const deleteWordBackward = deleteWord(false);
+export const deleteWordForward = deleteWord(true);
+
+export const wordKeys = [
+  { key: 'Mod-ArrowLeft', mac: 'Alt-ArrowLeft', run: moveKey(true, false), shift: moveKey(true, true) },
+  { key: 'Mod-ArrowRight', mac: 'Alt-ArrowRight', run: moveKey(false, false), shift: moveKey(false, true) },
+  { key: 'Mod-Backspace', mac: 'Alt-Backspace', run: deleteWordBackward },
+  { key: 'Mod-Delete', mac: 'Alt-Delete', run: deleteWordForward },
+];
+
+/** The Chinese word with the character after a position; nothing where the kit knows better. */
+export function chineseWordAt(state: EditorState, pos: number): SelectionRange | null {
+  const clause = state.wordAt(pos);
+  const text = clause && state.sliceDoc(clause.from, clause.to);
+  if (!text || pos === clause.to || !CHINESE_RE.test(text)) return null;
+  const { index, segment } = segmenter.segment(text).containing(pos - clause.from)!;
+  return EditorSelection.range(clause.from + index, clause.from + index + segment.length);
+}
+
+const doubleClick = EditorView.mouseSelectionStyle.of((view, press) => {
+  if (press.detail !== 2 || press.button !== 0 || press.shiftKey || press.altKey || press.ctrlKey || press.metaKey) {
+    return null;
+  }
+  const wordUnder = ({ clientX: x, clientY: y }: MouseEvent) => {
+    const { pos, assoc } = view.posAndSideAtCoords({ x, y }, false);
+    return { pos, word: chineseWordAt(view.state, assoc < 0 ? pos - 1 : pos) };
+  };
+  let first = wordUnder(press).word;
+  if (!first) return null;
+  return {
+    update({ changes }) {
+      first = first!.map(changes);
+    },
+    get(event) {
+      const { pos, word } = wordUnder(event);
+      const { from, to } = word ?? { from: pos, to: pos };
+      const isBackward = from < first!.from;
+      return EditorSelection.single(isBackward ? first!.to : first!.from, isBackward ? from : Math.max(to, first!.to));
+    },
+  };
+});
