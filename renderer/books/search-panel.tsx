@@ -142,7 +142,7 @@ function Hit({ hit }: { hit: WorkspaceSearchMatch }) {
   const path = stripDocExtension(hit.relPath);
   const name = path.lastIndexOf('/') + 1;
   const before = withoutColorTags(hit.lineText.slice(0, hit.matchStart));
-  const lead = before.length > LEAD + 1 ? `…${keepEnd(before, LEAD)}` : before;
+  const lead = before.length > LEAD + 1 ? `…${keepEnd(before, LEAD).trimStart()}` : before;
   const match = hit.lineText.slice(hit.matchStart, hit.matchEnd);
   const after = withoutColorTags(hit.lineText.slice(hit.matchEnd));
   return (

@@ -159,9 +159,9 @@ function FullBar(props: EditorSubbarProps) {
             <span className="word">历史快照</span>
           </Toggle>
         )}
-        <i className="line" />
-        <span className="count">{props.netWords.toLocaleString('zh-CN')} 字</span>
         <span className="save-state">
+          <i className="line" />
+          <span className="count">{props.netWords.toLocaleString('zh-CN')} 字</span>
           <SaveState {...props} />
         </span>
       </div>

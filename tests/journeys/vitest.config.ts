@@ -8,6 +8,8 @@ export default defineConfig({
     include: ['tests/journeys/**/*.test.ts'],
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    // Waiting is cheap; a machine that does other things too must not fail a journey.
+    expect: { poll: { timeout: 10_000 } },
     maxWorkers: 3,
   },
 });
