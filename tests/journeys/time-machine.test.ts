@@ -40,5 +40,5 @@ test('a chapter goes back to what it was, and what it was a moment ago can be ha
   await editor.getByText('没有人知道，天亮以前，雪落了一夜。').waitFor();
   await page.keyboard.press('Escape');
   await drawer.waitFor({ state: 'detached' });
-  await opener.and(page.locator(':focus')).waitFor();
+  await editor.and(page.locator(':focus')).waitFor();
 });
