@@ -1,4 +1,5 @@
-// npm run torture: kills the program while somebody writes in it, and counts what is lost. `--seed N --minutes N --kills N`
+// npm run torture: kills the program while somebody writes in it, and counts what is lost.
+// Bounded by `--minutes N` (5) or `--kills N`; `--seed N` repeats a run, `--from N` begins with that round of it.
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
@@ -7,7 +8,7 @@ import { buildBackEnd, buildWhenStale } from './build.mjs';
 import { installWhenMissing, root } from './setup.mjs';
 
 const text = { type: 'string' };
-const { values } = parseArgs({ options: { seed: text, minutes: text, kills: text } });
+const { values } = parseArgs({ options: { seed: text, from: text, kills: text, minutes: text } });
 const seed = Number(values.seed ?? Date.now() % 100_000);
 
 await installWhenMissing();
@@ -17,7 +18,11 @@ await buildBackEnd({ torture: join(root, 'tests/torture/torture.ts') }, 'dist/to
 const { torture } = await import(pathToFileURL(join(root, 'dist/torture/torture.js')));
 
 console.log(`seed ${seed}`);
-const limits = { minutes: Number(values.minutes ?? 5), kills: Number(values.kills ?? Infinity) };
+const limits = {
+  from: Number(values.from ?? 1),
+  kills: Number(values.kills ?? Infinity),
+  minutes: Number(values.minutes ?? 5),
+};
 const { kills, typed, lost, faults } = await torture(seed, limits, console.log);
 console.log(`${kills} kills, ${typed} characters typed, ${lost} lost`);
 for (const fault of faults) console.error(`✗ ${fault}`);

@@ -76,9 +76,11 @@ export function writeWorkspaceFile(
     if (onDisk === null) throw conflict('删除或移动');
     if (computeContentHash(onDisk) !== expectedHash) throw conflict('修改');
   }
+  // Beforehand: once the text is on the disk, its draft should not outlive it for a moment longer than need be.
+  const contentHash = computeContentHash(content);
   atomicWriteInsideRoot(restrictToDir ?? realRoot, targetAbs, content);
   const { mtimeMs, size } = statSync(targetAbs);
-  return { relPath: normalizedRel, contentHash: computeContentHash(content), mtimeMs, size };
+  return { relPath: normalizedRel, contentHash, mtimeMs, size };
 }
 
 export function createWorkspaceFile(

@@ -32,11 +32,12 @@ const PHRASES = [
 
 /**
  * Types into a real window and ends the program, its browser or both in the middle of it, again and again,
- * while the disk fills up, turns read-only or changes under it. The same seed makes the same plans.
+ * while the disk fills up, turns read-only or changes under it. The same seed makes the same plans, so that
+ * `from` can begin with the round in which something went wrong.
  */
 export async function torture(
   seed: number,
-  { kills = Number.POSITIVE_INFINITY, minutes = Number.POSITIVE_INFINITY },
+  { from = 1, kills = Number.POSITIVE_INFINITY, minutes = Number.POSITIVE_INFINITY },
   tell: (line: string) => void = () => {},
 ): Promise<Toll> {
   const end = Date.now() + minutes * 60_000;
@@ -44,8 +45,10 @@ export async function torture(
   try {
     await evening.begin({ autoSaveEnabled: seed % 4 > 0 });
     // How much is written between two crashes depends on the machine, so each round has dice of its own.
-    while (evening.toll.kills < kills && Date.now() < end) {
-      await evening.writeUntilCrash(dice(seed * 10_000 + evening.toll.kills));
+    for (let round = from; evening.toll.kills < kills && Date.now() < end; round++) {
+      await evening.writeUntilCrash(round, dice(seed * 10_000 + round)).catch((cause) => {
+        throw new Error(`in round ${round} of seed ${seed} the window did not do what it should`, { cause });
+      });
     }
   } finally {
     await evening.end();
@@ -76,6 +79,7 @@ class Evening {
       return () => {};
     },
   };
+  #round = 0;
   #program!: Program;
   #writer!: Writer;
 
@@ -106,7 +110,8 @@ class Evening {
     await this.#program.stop();
   }
 
-  async writeUntilCrash(roll: Dice): Promise<void> {
+  async writeUntilCrash(round: number, roll: Dice): Promise<void> {
+    this.#round = round;
     const victim = oneOf(roll, ['the program', 'the browser', 'both']);
     const moment = oneOf(roll, ['any', 'a save', 'a draft']);
     const kind = oneOf(roll, Object.keys(this.#troubles));
@@ -143,9 +148,7 @@ class Evening {
     for (const { relPath } of drafts) await writer.save(CHAPTERS.find((chapter) => relPath.includes(chapter))!);
     const lost = this.#countLosses(crashedAt);
     const when = moment === 'any' ? `after ${after} ms` : `during ${moment}`;
-    this.tell(
-      `${this.toll.kills}. ${kind}, ${victim} killed ${when}: ${drafts.length} drafts, ${lost} characters lost`,
-    );
+    this.tell(`${round}. ${kind}, ${victim} killed ${when}: ${drafts.length} drafts, ${lost} characters lost`);
   }
 
   /** The trouble comes with a character that is not saved yet. */
@@ -194,7 +197,7 @@ class Evening {
   }
 
   #fault(what: string): void {
-    this.toll.faults.push(`kill ${this.toll.kills}: ${what}`);
+    this.toll.faults.push(`round ${this.#round}: ${what}`);
     this.tell(`✗ ${what}`);
   }
 
