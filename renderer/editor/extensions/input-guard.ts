@@ -4,6 +4,7 @@ import {
   EditorState,
   type Extension,
   type Line,
+  type SelectionRange,
   type Text,
   Transaction,
 } from '@codemirror/state';
@@ -34,25 +35,34 @@ function visiblePosition(state: EditorState, pos: number): number {
 /**
  * A caret that gets before or into hidden text, say by a click or by moving up, goes on to what follows.
  * So typing starts in the right place from the first key, and an input method is never moved while it composes.
- * Selected text begins after the front matter, which would be deleted along unseen; only "select all" takes it in.
+ * Selected text begins after what is hidden before it, too.
  */
 const visibleCaretFilter = EditorState.transactionFilter.of((transaction) => {
   const { startState, selection, docChanged } = transaction;
   if (!selection || docChanged) return transaction;
-  const bodyStart = getHiddenFrontmatter(startState.doc)?.endOffset ?? 0;
   const ranges = selection.ranges.map((range) => {
-    const { anchor, head, empty, from } = range;
+    const { anchor, head, empty } = range;
     if (empty) {
       const pos = visiblePosition(startState, head);
       return pos === head ? range : EditorSelection.cursor(pos);
     }
-    const isAll = anchor === 0 && head === startState.doc.length;
-    if (isAll || from >= bodyStart) return range;
-    return EditorSelection.range(Math.max(anchor, bodyStart), Math.max(head, bodyStart));
+    const start = selectionStart(startState, range);
+    return range.from < start ? EditorSelection.range(Math.max(anchor, start), Math.max(head, start)) : range;
   });
   if (ranges.every((range, index) => range === selection.ranges[index])) return transaction;
   return [transaction, { selection: EditorSelection.create(ranges, selection.mainIndex) }];
 });
+
+/**
+ * Front matter would be deleted along unseen, so only "select all" takes it in. Within a heading its text alone
+ * is selected: who writes another one keeps the heading.
+ */
+function selectionStart(state: EditorState, { anchor, head, from, to }: SelectionRange): number {
+  if (anchor === 0 && head === state.doc.length) return 0;
+  const start = Math.max(from, getHiddenFrontmatter(state.doc)?.endOffset ?? 0);
+  const line = state.doc.lineAt(start);
+  return to <= line.to ? Math.max(start, headingTextStart(state, line)) : start;
+}
 
 /** The same for a caret that no transaction put there, as when a chapter opens at its start. */
 function showCaret(view: EditorView): void {

@@ -13,7 +13,7 @@ import { type Command, Direction, EditorView, keymap } from '@codemirror/view';
  * Chinese writes its words without blanks between them, so the kit takes a whole clause for one. With this,
  * the keys that move and delete by words and a double click know the words.
  */
-export const words = (): Extension => [Prec.high(keymap.of(wordKeys)), doubleClick];
+export const words = (): Extension => [Prec.high(keymap.of(wordKeys)), clicks];
 
 const segmenter = new Intl.Segmenter('zh-CN', { granularity: 'word' });
 const CHINESE_RE = /\p{Script=Han}/u;
@@ -92,23 +92,26 @@ export function chineseWordAt(state: EditorState, pos: number): SelectionRange |
   return EditorSelection.range(clause.from + index, clause.from + index + segment.length);
 }
 
-const doubleClick = EditorView.mouseSelectionStyle.of((view, press) => {
-  if (press.detail !== 2 || press.button !== 0 || press.shiftKey || press.altKey || press.ctrlKey || press.metaKey) {
-    return null;
-  }
-  const wordUnder = ({ clientX: x, clientY: y }: MouseEvent) => {
+/**
+ * What a double or triple click selects, and goes on selecting while the mouse is drawn. A paragraph is taken
+ * without its line break: who writes over it would join the next one to it.
+ */
+const clicks = EditorView.mouseSelectionStyle.of((view, press) => {
+  if (press.button !== 0 || press.shiftKey || press.altKey || press.ctrlKey || press.metaKey) return null;
+  const under = ({ clientX: x, clientY: y }: MouseEvent): SelectionRange | null => {
     const { pos, assoc } = view.posAndSideAtCoords({ x, y }, false);
-    return { pos, word: chineseWordAt(view.state, assoc < 0 ? pos - 1 : pos) };
+    if (press.detail === 2) return chineseWordAt(view.state, assoc < 0 ? pos - 1 : pos);
+    const { from, to } = view.state.doc.lineAt(pos);
+    return EditorSelection.range(from, to);
   };
-  let first = wordUnder(press).word;
+  let first = press.detail === 2 || press.detail === 3 ? under(press) : null;
   if (!first) return null;
   return {
     update({ changes }) {
       first = first!.map(changes);
     },
     get(event) {
-      const { pos, word } = wordUnder(event);
-      const { from, to } = word ?? { from: pos, to: pos };
+      const { from, to } = under(event) ?? EditorSelection.cursor(view.posAtCoords(event, false));
       const isBackward = from < first!.from;
       return EditorSelection.single(isBackward ? first!.to : first!.from, isBackward ? from : Math.max(to, first!.to));
     },

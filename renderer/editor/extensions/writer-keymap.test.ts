@@ -56,6 +56,7 @@ test.each([
   ['# 标‸题', 'Enter', '# 标\n‸题'],
   ['前\n# ‸题', 'ArrowLeft', '前‸\n# 题'],
   [`${front}# ‸题`, 'ArrowLeft', `${front}# ‸题`],
+  ['前\n# ‸题', 'Mod-ArrowLeft', '前‸\n# 题'],
   ['# 标题‸', 'Home', '# ‸标题'],
   ['前‸\n### 题', 'Delete', '前‸题'],
   ['前‸\n### 题', 'Mod-Delete', '前‸题'],
@@ -81,11 +82,13 @@ test('a caret that gets into hidden text goes on to what follows', () => {
   );
 });
 
-test('selecting upwards ends before the front matter, and selecting everything takes it in', () => {
+test('a selection holds hidden text only together with all around it', () => {
   const editor = new Editor(`${front}正文‸`);
   const { length } = editor.state.doc;
   expect(editor.select(length, 0).text).toBe(`${front}‸正文‸`);
   expect(editor.select(0, length).text).toBe(`‸${front}正文‸`);
+  expect(new Editor('甲\n# 题').select(5, 2).type('新').text).toBe('甲\n# 新‸');
+  expect(new Editor('# 题\n乙').select(0, 4).type('新').text).toBe('新‸乙');
 });
 
 test.each<[string, HeadingLevel, HeadingLevel, string]>([

@@ -50,6 +50,18 @@ export const handleHeadingArrowLeft: Command = (view) => {
   return at.pos <= at.bodyStart && at.bodyStart > 0;
 };
 
+/** From the first character of a heading, a selection goes on in the line above. */
+const selectOverMarker: Command = (view) => {
+  const { state } = view;
+  const { anchor, head } = state.selection.main;
+  const line = state.doc.lineAt(head);
+  if (head === line.from || head !== headingTextStart(state, line)) return false;
+  if (line.from > (getHiddenFrontmatter(state.doc)?.endOffset ?? 0)) {
+    view.dispatch({ selection: { anchor, head: line.from - 1 }, scrollIntoView: true, userEvent: 'select' });
+  }
+  return true;
+};
+
 export const handleFrontmatterArrowUp: Command = (view) => {
   const at = caretLine(view);
   if (!at || at.bodyStart === 0 || at.line.from > at.bodyStart) return false;
@@ -96,7 +108,8 @@ const writerKeys: KeyBinding[] = [
   { key: 'Enter', run: handleHeadingEnter },
   // In an empty item it ends the list at once, where the kit would first put a blank line between two items.
   { key: 'Enter', run: insertNewlineContinueMarkupCommand({ nonTightLists: false }) },
-  { key: 'ArrowLeft', run: handleHeadingArrowLeft },
+  { key: 'ArrowLeft', run: handleHeadingArrowLeft, shift: selectOverMarker },
+  { key: 'Mod-ArrowLeft', mac: 'Alt-ArrowLeft', run: handleHeadingArrowLeft, shift: selectOverMarker },
   { key: 'ArrowUp', run: handleFrontmatterArrowUp },
   { key: 'Home', run: handleHeadingHome },
 ];
