@@ -8,6 +8,7 @@ import { createNovelEditorTheme } from './editor-theme';
 import { colorMarkExtension } from './extensions/color-marks';
 import { firstLineIndentExtension } from './extensions/first-line-indent';
 import { headingFoldExtension } from './extensions/heading-folds';
+import { composeOverSelection } from './extensions/input-guard';
 import { livePreviewExtension } from './extensions/live-preview';
 import { beginNextParagraph } from './extensions/next-paragraph';
 import { typewriterExtension } from './extensions/typewriter';
@@ -72,6 +73,7 @@ export function createNovelEditorState(params: EditorStateParams): EditorState {
       compartments.live.of(content.live),
       headingFoldExtension(),
       words(),
+      composeOverSelection,
       compartments.indent.of(content.indent),
       compartments.typewriter.of(content.typewriter),
       compartments.plugins.of(params.pluginExtensions ?? []),

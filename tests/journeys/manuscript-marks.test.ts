@@ -74,6 +74,9 @@ test('an input method writes at every place a caret can reach, and undoing leave
       await page.keyboard.press('Shift+ArrowRight');
       await write(row, `${before}您${line.slice(column + 1)}`);
       await page.keyboard.press('ArrowLeft');
+      await page.keyboard.press('Shift+End');
+      await write(row, `${before}您`);
+      await page.keyboard.press('ArrowLeft');
     }
     await page.keyboard.press('ArrowRight');
   }

@@ -16,7 +16,12 @@ import { getHiddenFrontmatter } from './front-matter-block';
 import { getHiddenHeadingPrefixLength } from './heading-levels';
 
 /** Keeps the caret, typing and input methods out of what live preview hides. */
-export const inputGuard = (): Extension => [visibleCaretFilter, compositionStart, writerInputGuardFilter];
+export const inputGuard = (): Extension => [
+  visibleCaretFilter,
+  composeOverSelection,
+  caretInSight,
+  writerInputGuardFilter,
+];
 
 /** Where a line's text begins for the writer: after the hidden marker of a heading. In a code block "#" is text. */
 export function headingTextStart(state: EditorState, line: Line): number {
@@ -47,7 +52,9 @@ const visibleCaretFilter = EditorState.transactionFilter.of((transaction) => {
       return pos === head ? range : EditorSelection.cursor(pos);
     }
     const start = selectionStart(startState, range);
-    return range.from < start ? EditorSelection.range(Math.max(anchor, start), Math.max(head, start)) : range;
+    if (start === range.from) return range;
+    const end = Math.max(start, range.to);
+    return anchor < head ? EditorSelection.range(start, end) : EditorSelection.range(end, start);
   });
   if (ranges.every((range, index) => range === selection.ranges[index])) return transaction;
   return [transaction, { selection: EditorSelection.create(ranges, selection.mainIndex) }];
@@ -61,7 +68,9 @@ function selectionStart(state: EditorState, { anchor, head, from, to }: Selectio
   if (anchor === 0 && head === state.doc.length) return 0;
   const start = Math.max(from, getHiddenFrontmatter(state.doc)?.endOffset ?? 0);
   const line = state.doc.lineAt(start);
-  return to <= line.to ? Math.max(start, headingTextStart(state, line)) : start;
+  const text = to <= line.to ? Math.max(start, headingTextStart(state, line)) : start;
+  // Before the tags that a colour begins with: from behind them, an input method loses its place.
+  return new ColorLine(state.doc, text).over(text, -1);
 }
 
 /** The same for a caret that no transaction put there, as when a chapter opens at its start. */
@@ -72,27 +81,21 @@ function showCaret(view: EditorView): void {
   }
 }
 
-/**
- * An input method begins in visible text, and beside hidden text without a selection: there the browser splits
- * the text that takes a selection's place, and what was composed so far would stay beside the result.
- */
-const compositionStart = EditorView.domEventObservers({
+const caretInSight = EditorView.domEventObservers({
   focus: (_event, view) => showCaret(view),
-  compositionstart: (_event, view) => {
-    const { main } = view.state.selection;
-    if (!main.empty && isBesideHidden(view, main.from)) {
-      view.dispatch(view.state.replaceSelection(''), { userEvent: 'delete.selection' });
-    }
-    showCaret(view);
-  },
+  compositionstart: (_event, view) => showCaret(view),
 });
 
-function isBesideHidden(view: EditorView, pos: number): boolean {
-  return view.state.facet(EditorView.atomicRanges).some((hidden) => {
-    const range = hidden(view).iter(pos);
-    return range.value !== null && range.from <= pos;
-  });
-}
+/**
+ * An input method begins without a selection. Where hidden text or a mark is in one, such as that of a name, the
+ * browser splits what takes its place, and what was composed so far would stay beside the result.
+ */
+export const composeOverSelection = EditorView.domEventObservers({
+  compositionstart(_event, view) {
+    if (view.state.selection.main.empty) return;
+    view.dispatch(view.state.replaceSelection(''), { userEvent: 'delete.selection' });
+  },
+});
 
 /**
  * Typed text that would land in hidden text goes to the first visible place after it, no deletion joins the
