@@ -86,14 +86,25 @@ const caretInSight = EditorView.domEventObservers({
   compositionstart: (_event, view) => showCaret(view),
 });
 
+/** What is written over a paragraph does not get into the heading after it, where the selection may end. */
+function replacedEnd(state: EditorState, from: number, to: number): number {
+  const line = state.doc.lineAt(to);
+  return from < to && to === line.from && headingTextStart(state, line) > to ? to - 1 : to;
+}
+
 /**
  * An input method begins without a selection. Where hidden text or a mark is in one, such as that of a name, the
  * browser splits what takes its place, and what was composed so far would stay beside the result.
  */
 export const composeOverSelection = EditorView.domEventObservers({
   compositionstart(_event, view) {
-    if (view.state.selection.main.empty) return;
-    view.dispatch(view.state.replaceSelection(''), { userEvent: 'delete.selection' });
+    const { state } = view;
+    if (state.selection.main.empty) return;
+    const deletion = state.changeByRange(({ from, to }) => ({
+      changes: { from, to: replacedEnd(state, from, to) },
+      range: EditorSelection.cursor(from),
+    }));
+    view.dispatch(deletion, { userEvent: 'delete.selection', scrollIntoView: true });
   },
 });
 
@@ -117,11 +128,12 @@ const writerInputGuardFilter = EditorState.transactionFilter.of((transaction) =>
       { changes: lineBreak, selection: transaction.newSelection.map(lineBreak, 1), sequential: true },
     ];
   }
-  if (!transaction.isUserEvent('input.type') || edits.length > 1 || removes) return transaction;
-  const target = visiblePosition(startState, from);
-  if (target === from) return transaction;
+  if (!transaction.isUserEvent('input.type') || edits.length > 1) return transaction;
+  const target = removes ? from : visiblePosition(startState, from);
+  const end = removes ? replacedEnd(startState, from, to) : target;
+  if (target === from && end === to) return transaction;
   return {
-    changes: { from: target, insert },
+    changes: { from: target, to: end, insert },
     selection: EditorSelection.cursor(target + insert.length),
     scrollIntoView: true,
     userEvent: transaction.annotation(Transaction.userEvent),

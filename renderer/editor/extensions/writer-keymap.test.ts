@@ -71,6 +71,7 @@ test.each([
   // From the end of the hidden block: its closing line keeps its line break.
   ['---\na: b\n---‸\n正‸文', `${front}新‸文`],
   ['---\n‸a: b\n---', '---\n新‸a: b\n---'],
+  ['‸文\n‸# 题', '新‸\n# 题'],
 ])('typing in %j lands where the writer sees it', (text, expected) => {
   expect(new Editor(text).type('新').text).toBe(expected);
 });
