@@ -23,7 +23,7 @@ const limits = {
   kills: Number(values.kills ?? Infinity),
   minutes: Number(values.minutes ?? 5),
 };
-const { kills, typed, lost, faults } = await torture(seed, limits, console.log);
-console.log(`${kills} kills, ${typed} characters typed, ${lost} lost`);
+const { kills, typed, lost, overdue, faults } = await torture(seed, limits, console.log);
+console.log(`${kills} kills, ${typed} characters typed, ${lost} lost, ${overdue} of them older than five seconds`);
 for (const fault of faults) console.error(`✗ ${fault}`);
 process.exitCode = faults.length === 0 ? 0 : 1;

@@ -14,6 +14,8 @@ export interface Toll {
   typed: number;
   /** Characters that were on the screen when it went dark and did not come back. */
   lost: number;
+  /** Those of them that are older than a crash may take. */
+  overdue: number;
   /** What must not happen: broken files, text that came back wrong, and losses of older text than a crash may take. */
   faults: string[];
 }
@@ -61,7 +63,7 @@ const oneOf = <T>(roll: Dice, list: readonly T[]): T => list[roll(list.length)]!
 
 /** A writer at one book, whatever happens to the machine. */
 class Evening {
-  readonly toll: Toll = { kills: 0, typed: 0, lost: 0, faults: [] };
+  readonly toll: Toll = { kills: 0, typed: 0, lost: 0, overdue: 0, faults: [] };
   readonly #home = mkdtempSync(join(tmpdir(), 'quilvane-torture-'));
   readonly #disk = new SmallDisk(join(this.#home, 'documents'));
   readonly #vault = join(this.#disk.folder, '书库');
@@ -190,6 +192,7 @@ class Evening {
       if (!loss) this.#fault(`${chapter} came back as it never was`);
       else if (loss.overdue > 0) this.#fault(`${chapter} lost ${loss.overdue} characters older than five seconds`);
       allLost += loss?.lost ?? 0;
+      this.toll.overdue += loss?.overdue ?? 0;
       this.#texts.set(chapter, new ChapterText(found));
     }
     this.toll.lost += allLost;
