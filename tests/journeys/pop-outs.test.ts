@@ -96,8 +96,10 @@ test('text that nobody has saved outlives a crash of its windows, under the new 
   await popout.getByRole('heading', { name: '正文/第01章_借火' }).waitFor();
   await write(popout, '整排船叹气。');
   const drafts = join(program.userData, 'draft-recovery');
+  // Files of another name are still being written.
+  const written = () => readdirSync(drafts).filter((name) => name.endsWith('.json'));
   await program.until('draft', () =>
-    readdirSync(drafts).some((name) => readFileSync(join(drafts, name), 'utf8').includes('整排船叹气。')),
+    written().some((name) => readFileSync(join(drafts, name), 'utf8').includes('整排船叹气。')),
   );
   process.kill(await program.browserPid(), 'SIGKILL');
   popout = await program.popout('popout?file=');
