@@ -9,6 +9,7 @@ import { documentTitle } from '#shared/document-file';
 import type { ForeshadowItem, ForeshadowStatus } from '#shared/records/foreshadow';
 import type { WorkspaceBook } from '#shared/records/workspace';
 import { IconButton } from '../controls/icon-button';
+import { SegmentedTabs } from '../controls/segmented-tabs';
 import { useForeshadowStore } from '../state/foreshadow-store';
 import { openWorkspaceTab } from '../state/tab-bridge';
 import { toBookRelPath, toWorkspaceRelPath } from '../state/workspace-path';
@@ -37,20 +38,12 @@ export function ForeshadowSidebarPanel() {
   const { empty } = LISTS.find(({ status }) => status === shown)!;
   return (
     <>
-      <div className="segmented" role="tablist" aria-label="伏笔状态">
-        {LISTS.map(({ status, label }) => (
-          <button
-            key={status}
-            type="button"
-            role="tab"
-            className="segment"
-            aria-selected={status === shown}
-            onClick={() => setShown(status)}
-          >
-            {label} ({itemsOf(status).length})
-          </button>
-        ))}
-      </div>
+      <SegmentedTabs
+        tabs={LISTS.map(({ status, label }) => ({ id: status, label: `${label} (${itemsOf(status).length})` }))}
+        chosen={shown}
+        onChoose={setShown}
+        ariaLabel="伏笔状态"
+      />
       {list.length > 0 ? (
         <ul className="ledger">
           {list.map((item) => (

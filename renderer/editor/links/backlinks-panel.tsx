@@ -7,6 +7,7 @@ import { FileText } from '#icon/FileText';
 import { LinkSimple } from '#icon/LinkSimple';
 import type { Backlink, LinkSource, NoteKind, OutgoingLink } from '#shared/records/book';
 import { withoutColorTags } from '#shared/text/color-marks';
+import { SegmentedTabs } from '../../controls/segmented-tabs';
 import type { OpenNote } from './note-clicks';
 
 type Tab = 'outgoing' | 'incoming';
@@ -49,20 +50,7 @@ export function BacklinksPanel({ open, backlinks, outgoingLinks, isManuscript, .
       </button>
       {open && (
         <div id={body} className="backlinks-body">
-          <div className="segmented" role="tablist" aria-label="双链关联视图切换">
-            {tabs.map(({ id, label }) => (
-              <button
-                key={id}
-                type="button"
-                role="tab"
-                className="segment"
-                aria-selected={id === tab}
-                onClick={() => setChosen(id)}
-              >
-                {label}
-              </button>
-            ))}
-          </div>
+          <SegmentedTabs tabs={tabs} chosen={tab} onChoose={setChosen} ariaLabel="双链关联视图切换" />
           {tab === 'outgoing' ? (
             <LinkList empty="当前文档暂未提及人物、设定或大纲词条。">
               {outgoingLinks.map((link) => (

@@ -1,0 +1,26 @@
+interface SegmentedTabsProps<Id extends string> {
+  tabs: readonly { id: Id; label: string }[];
+  chosen: Id;
+  onChoose: (id: Id) => void;
+  ariaLabel: string;
+}
+
+/** Chooses one of a few lists that take turns in the same place. */
+export function SegmentedTabs<Id extends string>({ tabs, chosen, onChoose, ariaLabel }: SegmentedTabsProps<Id>) {
+  return (
+    <div className="segmented" role="tablist" aria-label={ariaLabel}>
+      {tabs.map(({ id, label }) => (
+        <button
+          key={id}
+          type="button"
+          role="tab"
+          className="segment"
+          aria-selected={id === chosen}
+          onClick={() => onChoose(id)}
+        >
+          {label}
+        </button>
+      ))}
+    </div>
+  );
+}
