@@ -11,7 +11,7 @@ const CHAPTERS = [
   { length: 500_000, scriptLimitMs: 16 },
 ];
 const ROUNDS = 4;
-const KEYS_A_ROUND = 45;
+const KEYS_A_ROUND = 100;
 /** As somebody types who is in a hurry. */
 const PACE_MS = 60;
 

@@ -19,8 +19,9 @@ const column = EditorView.theme({
     fontSize: 'var(--editor-font-size)',
   },
   '&.cm-focused': { outline: 'none' },
-  // The title stands above the text and leaves with it.
+  // The title stands above the text and leaves with it. What is typed changes no layout outside.
   '.cm-scroller': {
+    contain: 'strict',
     flexDirection: 'column',
     overflow: 'auto',
     fontFamily: 'var(--font-editor)',
