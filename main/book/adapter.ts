@@ -4,9 +4,9 @@ import type { BoardPatchOp } from '#shared/records/board';
 import type { CardInput } from '#shared/records/cards';
 import { SandboxError } from '../errors';
 import { assertSafePathInput, readBookConfigText, resolveBookRoot } from '../workspace';
-import { BOARD_REL_PATH, patchVaultBoard, readVaultBoard, writeVaultBoard } from './board';
-import { validateCardCollection } from './card-validation';
-import { CARDS_REL_PATH, deleteBookCard, readBookCards, upsertBookCard } from './cards';
+import { BOARD_REL_PATH, patchVaultBoard, readVaultBoard, writeVaultBoard } from './board/board';
+import { validateCardCollection } from './cards/card-validation';
+import { CARDS_REL_PATH, deleteBookCard, readBookCards, upsertBookCard } from './cards/cards';
 import {
   type DocumentAccess,
   type DocumentBefore,
@@ -15,10 +15,10 @@ import {
   restoreVaultMaterialSnapshot,
   type WriteOptions,
   writeVaultMaterialFile,
-} from './document-writes';
-import { listVaultMaterials, listVaultWorkspaceFiles, readVaultBookFile } from './documents';
-import { appendVaultLog, readVaultLog, readVaultMemory, writeVaultMemory } from './memory';
-import { type RestoredFile, restoreBoardSnapshot, restoreConfigJsonSnapshot } from './restore-config';
+} from './documents/document-writes';
+import { listVaultMaterials, listVaultWorkspaceFiles, readVaultBookFile } from './documents/documents';
+import { appendVaultLog, readVaultLog, readVaultMemory, writeVaultMemory } from './documents/memory';
+import { type RestoredFile, restoreBoardSnapshot, restoreConfigJsonSnapshot } from './documents/restore-config';
 
 /**
  * One book as the assistant holds it: what it may read and write there, and how a write is taken back.

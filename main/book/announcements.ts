@@ -2,7 +2,7 @@ import type { BoardDocument } from '#shared/records/board';
 import type { CardCollection } from '#shared/records/cards';
 import type { MainWindowManager } from '../app';
 import type { ScopedBook } from '../workspace';
-import { readBookCards } from './cards';
+import { readBookCards } from './cards/cards';
 
 /** What changes in a book is told to each of its windows, that which asked for the change included. */
 

@@ -9,8 +9,8 @@ import { createDefaultSettings } from '../app/settings/normalize';
 import { MainWindowManager } from '../app/windows';
 import { IpcRegistry } from '../ipc';
 import { realPath } from '../workspace';
-import { registerBoardIpcHandlers, registerBoardScanIpcHandlers } from './board-operations';
-import { registerCardIpcHandlers } from './card-operations';
+import { registerBoardIpcHandlers, registerBoardScanIpcHandlers } from './board/board-operations';
+import { registerCardIpcHandlers } from './cards/card-operations';
 import { registerForeshadowIpcHandlers } from './foreshadow-operations';
 
 let vault: string;

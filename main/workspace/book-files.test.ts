@@ -9,7 +9,7 @@ import {
   walkMarkdownFiles,
   writeBookConfigJson,
 } from './book-files';
-import { realPath } from './paths';
+import { realPath } from './paths/paths';
 
 let book: string;
 beforeEach(() => {

@@ -15,8 +15,12 @@ import { compareText } from '#shared/name-order';
 import { computeLineDiff, type LineDiffResult } from '#shared/text/line-diff';
 import { atomicWriteFile, jsonText } from '../atomic-write';
 import { BookConfigValidationError, SandboxError } from '../errors';
-import { assertExistingAncestorsInside, assertNoSymlinkInChain, resolveCanonicalBookRelPath } from './path-guards';
-import { isSameOrInside, isStrictlyInside, realPath, statIfThere } from './paths';
+import {
+  assertExistingAncestorsInside,
+  assertNoSymlinkInChain,
+  resolveCanonicalBookRelPath,
+} from './paths/path-guards';
+import { isSameOrInside, isStrictlyInside, realPath, statIfThere } from './paths/paths';
 
 /** What one write did to a book's file, enough to show it and to take it back. */
 export interface WriteSnapshot extends LineDiffResult {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { normalizeChapterPrefixes, numberChapters, reorderBookDirectory } from './chapter-order';
 import { readBookOrder } from './order';
-import { realPath } from './paths';
+import { realPath } from './paths/paths';
 
 let book: string;
 beforeEach(() => {

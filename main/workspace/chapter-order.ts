@@ -16,8 +16,8 @@ import {
   sortEntriesWithOrder,
   storeFolderOrder,
 } from './order';
-import { assertSafePathInput } from './path-guards';
-import { isSameOrInside, isStrictlyInside, realPath, statIfThere } from './paths';
+import { assertSafePathInput } from './paths/path-guards';
+import { isSameOrInside, isStrictlyInside, realPath, statIfThere } from './paths/paths';
 
 /** A folder of a book of the workspace, by its path inside the book. */
 function resolveBookTargetDir(workspaceRoot: string, bookRoot: string, dirRelPath: string) {

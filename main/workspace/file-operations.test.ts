@@ -5,10 +5,10 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ScriptedHost, type ScriptedWindow } from '../../host/scripted';
 import { MainWindowManager } from '../app/windows';
 import { IpcRegistry } from '../ipc';
-import { assertExpectedRoot, resolveAuthorizedFileAccess } from './access';
 import { registerFileCrudIpcHandlers } from './file-operations';
-import { realPath } from './paths';
-import { computeContentHash } from './targets';
+import { assertExpectedRoot, resolveAuthorizedFileAccess } from './paths/access';
+import { realPath } from './paths/paths';
+import { computeContentHash } from './paths/targets';
 import { buildScopedWorkspaceSnapshot, buildWorkspaceSnapshot } from './tree';
 
 let vault: string;

@@ -4,11 +4,11 @@ import { readPathRequest } from '#shared/operation';
 import type { MainWindowManager } from '../app';
 import type { IpcRegistry } from '../ipc';
 import { listWorkspaceBooks } from './modes';
-import { normalizeWorkspaceRelPath } from './rel-paths';
+import { normalizeWorkspaceRelPath } from './paths/rel-paths';
 import type { WorkspaceRuntimeController } from './runtime';
-import type { WorkspaceSelfWriteTracker } from './self-writes';
 import type { WorkspaceSyncHooks } from './sync-hooks';
 import { buildWorkspaceSnapshot } from './tree';
+import type { WorkspaceSelfWriteTracker } from './watch/self-writes';
 import {
   createWorkspaceFile,
   createWorkspaceFolder,

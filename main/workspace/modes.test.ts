@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { detectWorkspaceMode, listWorkspaceBooks, resolveExistingDir } from './modes';
-import { realPath } from './paths';
+import { realPath } from './paths/paths';
 
 let root: string;
 beforeEach(() => {

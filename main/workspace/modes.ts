@@ -4,8 +4,8 @@ import { AGENTS_FILENAME, BOOK_CONFIG_DIR, BOOK_PREFS_FILENAME, MANUSCRIPT_DIR_N
 import { compareNames } from '#shared/name-order';
 import type { WorkspaceBook, WorkspaceMode } from '#shared/records/workspace';
 import { SandboxError } from '../errors';
-import { assertSafePathInput } from './path-guards';
-import { isStrictlyInside, realPath, statIfThere } from './paths';
+import { assertSafePathInput } from './paths/path-guards';
+import { isStrictlyInside, realPath, statIfThere } from './paths/paths';
 
 /** Turns a path from outside into the real path of an existing folder; `label` names it in messages. */
 export function resolveExistingDir(path: string, label: string): string {

@@ -2,21 +2,21 @@ import type { WorkspaceChangeEvent, WorkspaceSnapshot } from '#shared/records/wo
 import type { AppSettingsStore, MainWindowManager } from '../app';
 import { SandboxError } from '../errors';
 import { followUp } from '../follow-up';
+import { resolveExistingDir } from './modes';
 import {
   assertExpectedRoot,
   assertStoredDirUnredirected,
   type FileAccess,
   type FileAccessMode,
   resolveAuthorizedFileAccess,
-} from './access';
-import { selectEventsForWindow } from './change-events';
-import { isPathInsideKnownVault } from './known-vaults';
-import { resolveExistingDir } from './modes';
-import { samePathString } from './paths';
-import { WorkspaceSelfWriteTracker } from './self-writes';
+} from './paths/access';
+import { samePathString } from './paths/paths';
+import { isPathInsideKnownVault } from './sessions/known-vaults';
 import type { WorkspaceSyncHooks } from './sync-hooks';
 import { buildScopedWorkspaceSnapshot, buildWorkspaceSnapshot } from './tree';
-import { WorkspaceFileWatcher } from './watcher';
+import { selectEventsForWindow } from './watch/change-events';
+import { WorkspaceSelfWriteTracker } from './watch/self-writes';
+import { WorkspaceFileWatcher } from './watch/watcher';
 
 /**
  * Owns the workspace that the main window has open, and the watcher over it. Whatever changes which

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createDefaultBookPrefs, readBookPrefs } from '../book';
-import { realPath } from './paths';
+import { realPath } from './paths/paths';
 import { createNewBook, scaffoldBookFolder, validateNewBookTitle } from './scaffold';
 
 let root: string;

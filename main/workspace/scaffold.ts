@@ -13,8 +13,8 @@ import { createDefaultBookPrefs } from '../book';
 import { SandboxError } from '../errors';
 import { atomicWriteInsideRoot } from './book-files';
 import { detectWorkspaceMode, isIgnoredVaultFolder, resolveExistingDir } from './modes';
-import { assertSafePathInput } from './path-guards';
-import { isStrictlyInside, realPath } from './paths';
+import { assertSafePathInput } from './paths/path-guards';
+import { isStrictlyInside, realPath } from './paths/paths';
 
 const BOOK_SCAFFOLD_FOLDERS: readonly string[] = [MANUSCRIPT_DIR_NAME, '大纲', '人物', '设定'];
 

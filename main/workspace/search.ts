@@ -6,7 +6,7 @@ import { splitsCharacter } from '#shared/text/cut';
 import { takeTurns } from '../turns';
 import { readVisibleEntries } from './entries';
 import { listWorkspaceBooks } from './modes';
-import { MAX_READ_BYTES } from './targets';
+import { MAX_READ_BYTES } from './paths/targets';
 
 const MAX_SEARCH_MATCHES = 300;
 const MAX_LINE_PREVIEW_CHARS = 240;

@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { normalizeChapterPrefixes } from './chapter-order';
-import { DraftRecoveryStore } from './drafts';
-import { realPath } from './paths';
+import { realPath } from './paths/paths';
+import { DraftRecoveryStore } from './recovery/drafts';
+import { BookTimeMachineService } from './recovery/time-machine';
 import { createWorkspaceSyncHooks, type SyncHooksDeps, type WorkspaceSyncHooks } from './sync-hooks';
-import { BookTimeMachineService } from './time-machine';
 import { renameWorkspaceEntry } from './workspace-files';
 
 let home: string;

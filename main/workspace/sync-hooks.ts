@@ -6,10 +6,10 @@ import type { RenamePair } from '#shared/records/workspace';
 import { trimmedText } from '#shared/values';
 import type { MainWindowManager } from '../app';
 import { followUp } from '../follow-up';
-import type { DraftRecoveryStore } from './drafts';
 import { detectWorkspaceMode } from './modes';
-import { canonicalizePath, statIfThere } from './paths';
-import type { BookTimeMachineService } from './time-machine';
+import { canonicalizePath, statIfThere } from './paths/paths';
+import type { DraftRecoveryStore } from './recovery/drafts';
+import type { BookTimeMachineService } from './recovery/time-machine';
 
 type MaybeAsync = Promise<unknown> | unknown;
 

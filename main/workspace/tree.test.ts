@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { WorkspaceTreeNode } from '#shared/records/workspace';
 import { readVisibleEntries } from './entries';
 import { storeFolderOrder } from './order';
-import { realPath } from './paths';
+import { realPath } from './paths/paths';
 import { buildScopedWorkspaceSnapshot, buildWorkspaceSnapshot, buildWorkspaceTree } from './tree';
 
 let root: string;

@@ -1,11 +1,11 @@
 import { basename, extname } from 'node:path';
 import { ALLOWED_EXTENSIONS, type WorkspaceSnapshot, type WorkspaceTreeNode } from '#shared/records/workspace';
 import { takeTurns } from '../turns';
-import { verifyUnredirectedDir } from './access';
 import { readVisibleEntries } from './entries';
 import { detectWorkspaceMode, isIgnoredVaultFolder, listWorkspaceBooks, resolveExistingDir } from './modes';
 import { type OrderConfig, readBookOrderSafe, sortEntriesWithOrder } from './order';
-import { realPath, samePathString } from './paths';
+import { verifyUnredirectedDir } from './paths/access';
+import { realPath, samePathString } from './paths/paths';
 
 /** What the main window knows of the open workspace. */
 export async function buildWorkspaceSnapshot(workspaceRoot: string): Promise<WorkspaceSnapshot> {

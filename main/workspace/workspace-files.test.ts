@@ -12,8 +12,8 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createEmptyOrder, readBookOrder, writeBookOrder } from './order';
-import { realPath } from './paths';
-import { computeContentHash, MAX_READ_BYTES } from './targets';
+import { realPath } from './paths/paths';
+import { computeContentHash, MAX_READ_BYTES } from './paths/targets';
 import {
   createWorkspaceFile,
   createWorkspaceFolder,

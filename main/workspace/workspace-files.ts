@@ -8,10 +8,9 @@ import { followUp } from '../follow-up';
 import { atomicWriteInsideRoot } from './book-files';
 import { detectWorkspaceMode, isIgnoredVaultFolder } from './modes';
 import { isPlainName, syncOrderOnDelete, syncOrderOnRename } from './order';
-import { assertExistingAncestorsInside, assertSafePathInput } from './path-guards';
-import { isStrictlyInside, realPath, statIfThere } from './paths';
-import { assertAllowedExtension, assertReachableName } from './rel-paths';
-import { scaffoldBookFolder } from './scaffold';
+import { assertExistingAncestorsInside, assertSafePathInput } from './paths/path-guards';
+import { isStrictlyInside, realPath, statIfThere } from './paths/paths';
+import { assertAllowedExtension, assertReachableName } from './paths/rel-paths';
 import {
   assertInBook,
   computeContentHash,
@@ -19,7 +18,8 @@ import {
   readDocumentText,
   resolveOwningBook,
   resolveWorkspaceTarget,
-} from './targets';
+} from './paths/targets';
+import { scaffoldBookFolder } from './scaffold';
 
 /**
  * The documents and folders of a workspace, by paths relative to its root. `restrictToDir` keeps a

@@ -8,7 +8,7 @@ import { AppSettingsStore } from '../app';
 import { MainWindowManager } from '../app/windows';
 import { IpcRegistry } from '../ipc';
 import { registerFileCrudIpcHandlers } from './file-operations';
-import { realPath } from './paths';
+import { realPath } from './paths/paths';
 import { WorkspaceRuntimeController } from './runtime';
 import { createWorkspaceSyncHooks } from './sync-hooks';
 import { registerWorkspaceIpcHandlers } from './workspace-operations';

@@ -18,7 +18,7 @@ import { useSettingsStore } from '../state/settings-store';
 import { openWorkspaceTab } from '../state/tab-bridge';
 import { toWorkspaceRelPath } from '../state/workspace-path';
 import { activeBook, type RightRailTab, useWorkspaceStore } from '../state/workspace-store';
-import { Sidebar } from '../workbench/sidebar';
+import { Sidebar } from '../workbench/sides/sidebar';
 import { SplitComparePane } from './compare-pane';
 import { SideDocument } from './side-document';
 

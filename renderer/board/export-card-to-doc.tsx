@@ -9,7 +9,7 @@ import { PathToken } from '../controls/path-token';
 import { MinimalCheck } from '../controls/switches';
 import { useCardStore } from '../state/card-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
-import { useOneChoice } from '../workbench/one-choice';
+import { useOneChoice } from '../workbench/dialogs/one-choice';
 import {
   collectExportableBookDirectories,
   describeExportDirectory,

@@ -27,7 +27,7 @@ import { EditorSubbar } from './sub-bar';
 import { DocumentTitleHeader } from './title-header';
 
 const TimeMachineDrawer = lazy(async () => ({
-  default: (await import('../books/time-machine')).TimeMachineDrawer,
+  default: (await import('../books/time-machine/time-machine')).TimeMachineDrawer,
 }));
 
 export type { StandaloneBuffer };

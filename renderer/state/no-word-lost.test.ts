@@ -4,7 +4,7 @@ import type { NovelApi } from '#shared/bridge';
 import type { CloseCheckRequest } from '#shared/records/window';
 import { dice } from '../../tests/dice';
 import { SlowBackEnd } from '../../tests/slow-back-end';
-import type { PopoutDocument } from '../workbench/popout-document';
+import type { PopoutDocument } from '../workbench/popout/popout-document';
 
 /** `SEED=500 SEEDS=10000` looks further; a day that went wrong is told by its number. */
 const { SEED = '1', SEEDS = '25' } = process.env;
@@ -29,7 +29,7 @@ test.each(Array.from({ length: Number(SEEDS) }, (_, i) => Number(SEED) + i))(
       ...(await import('./tab-bridge')),
       ...(await import('../editor/drafts-and-autosave')),
       ...(await import('../workbench/close-check')),
-      ...(await import('../workbench/popout-document')),
+      ...(await import('../workbench/popout/popout-document')),
     });
     for (let hour = 0; hour < HOURS; hour++) {
       writer.act();
@@ -45,7 +45,7 @@ type Modules = typeof import('./workspace-store') &
   typeof import('./tab-bridge') &
   typeof import('../editor/drafts-and-autosave') &
   typeof import('../workbench/close-check') &
-  typeof import('../workbench/popout-document');
+  typeof import('../workbench/popout/popout-document');
 
 /** Types, saves, renames, turns to other books … and answers what the window asks, all by chance. */
 class Writer {

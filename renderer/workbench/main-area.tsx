@@ -3,9 +3,9 @@ import { type RefObject, useState } from 'react';
 import { useLayoutBudget } from '../state/element-width';
 import { computeDockedLayoutBudget, MIN_EDITOR_BUDGET_PX, RIGHT_UTILITY_RAIL_PX } from '../state/layout-budget';
 import { useWorkspaceStore } from '../state/workspace-store';
-import { SidebarEdgeHandles } from './edge-handles';
-import { LeftSidebar } from './left-sidebar';
-import { RightUtilityRail } from './right-rail';
+import { SidebarEdgeHandles } from './sides/edge-handles';
+import { LeftSidebar } from './sides/left-sidebar';
+import { RightUtilityRail } from './sides/right-rail';
 import { BottomBoardDrawer, DockWorkspace, RightDockShell } from './slots';
 import { FloatingStickyCards } from './sticky-cards';
 

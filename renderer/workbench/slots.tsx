@@ -58,12 +58,12 @@ export const WorkbenchShell: FC = load(() => import('./workbench-shell').then((f
 
 /** The window of a single document. */
 export const PopoutWindow: FC<{ relPath: string }> = load(() =>
-  import('./popout-window').then((file) => file.PopoutWindow),
+  import('./popout/popout-window').then((file) => file.PopoutWindow),
 );
 
 /** The window of a book's board. */
 export const PopoutBoardWindow: FC<{ initialPageId?: string }> = load(() =>
-  import('./popout-board-window').then((file) => file.PopoutBoardWindow),
+  import('./popout/popout-board-window').then((file) => file.PopoutBoardWindow),
 );
 
 /* Places of the main window */
@@ -78,7 +78,7 @@ export const HomeUpdateBanner: FC = empty;
 
 /** The tree of the left sidebar. */
 export const SidebarFilesTree: FC<{ ref?: Ref<FilesTreeHandle> }> = load(() =>
-  import('../books/files-tree').then((file) => file.SidebarFilesTree),
+  import('../books/tree/files-tree').then((file) => file.SidebarFilesTree),
 );
 
 /** Takes the tree's place while there is a search text. */
@@ -88,7 +88,7 @@ export const SidebarSearchPanel: FC<{ hideHeaderInput?: boolean }> = load(() =>
 
 /** The document tabs. */
 export const DockWorkspace: FC = load(
-  () => import('./dock-workspace').then((file) => file.DockWorkspace),
+  () => import('./dock/dock-workspace').then((file) => file.DockWorkspace),
   loading('正在载入工作台…'),
 );
 
@@ -127,17 +127,17 @@ export const RightDockShell: FC<{
 
 /** A new chapter, outline, character, setting … */
 export const CreateDocumentModal: FC = load(() =>
-  import('./create-document-modal').then((file) => file.CreateDocumentModal),
+  import('./dialogs/create-document-modal').then((file) => file.CreateDocumentModal),
 );
 
 /** Save, discard or stay. */
 export const UnsavedChangesModal: FC = load(() =>
-  import('./unsaved-changes-dialog').then((file) => file.UnsavedChangesModal),
+  import('./dialogs/unsaved-changes-dialog').then((file) => file.UnsavedChangesModal),
 );
 
 /** Drafts that outlived a crash. */
 export const DraftRecoveryModal: FC = load(() =>
-  import('./draft-recovery-modal').then((file) => file.DraftRecoveryModal),
+  import('./dialogs/draft-recovery-modal').then((file) => file.DraftRecoveryModal),
 );
 
 /** The settings. */
@@ -150,7 +150,9 @@ export const EvidenceReaderModal: FC = empty;
 export const KbReaderModal: FC = empty;
 
 /** The book as TXT, EPUB or DOCX. */
-export const ExportBookModal: FC = load(() => import('../books/export-modal').then((file) => file.ExportBookModal));
+export const ExportBookModal: FC = load(() =>
+  import('../books/export/export-modal').then((file) => file.ExportBookModal),
+);
 
 /** A character, a place … beside the chapter that names it. */
-export const EntityDocModal: FC = load(() => import('./entity-doc-modal').then((file) => file.EntityDocModal));
+export const EntityDocModal: FC = load(() => import('./dialogs/entity-doc-modal').then((file) => file.EntityDocModal));

@@ -1,19 +1,19 @@
 import './workbench-shell.css';
 import { useEffect, useRef } from 'react';
-import { BookshelfHomeView } from '../books/home-view';
+import { BookshelfHomeView } from '../books/shelf/home-view';
 import { useEditorPrefsStore } from '../state/editor-prefs';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { useActiveBookContextSync } from './book-context';
+import { WorkbenchModalsHost } from './dialogs/modals-host';
 import { ErrorBanner } from './error-banner';
 import { FaultBarrier } from './fault-barrier';
 import { FocusModeHud } from './focus-hud';
 import { useWorkbenchGlobalShortcuts } from './global-shortcuts';
 import { MainArea } from './main-area';
-import { WorkbenchModalsHost } from './modals-host';
 import { pagePlatform } from './platform';
 import { QuitLock } from './quit-lock';
 import { useWorkbenchSessionPersistence } from './session-persistence';
-import { TopHeaderBar } from './top-header-bar';
+import { TopHeaderBar } from './top-bar/top-header-bar';
 import { useWorkbenchIpcSubscriptions } from './window-events';
 
 /** The page of the main window. */

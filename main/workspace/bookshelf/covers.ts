@@ -23,8 +23,8 @@ import { readBookPrefs, writeBookPrefs } from '../../book';
 import { BookConfigValidationError, SandboxError } from '../../errors';
 import { readStart, resolveBookConfigFile } from '../book-files';
 import { resolveExistingDir } from '../modes';
-import { assertNoSymlinkInChain, assertSafePathInput } from '../path-guards';
-import { isStrictlyInside, realPath } from '../paths';
+import { assertNoSymlinkInChain, assertSafePathInput } from '../paths/path-guards';
+import { isStrictlyInside, realPath } from '../paths/paths';
 import { type CoverImageFormat, detectCoverImageFormat } from './cover-format';
 
 /**

@@ -5,7 +5,7 @@ import { BOOK_CONFIG_DIR, MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import type { AppSettingsStore } from '../../app';
 import { SandboxError } from '../../errors';
 import { detectWorkspaceMode, resolveExistingDir } from '../modes';
-import { isStrictlyInside, realPath, statIfThere } from '../paths';
+import { isStrictlyInside, realPath, statIfThere } from '../paths/paths';
 import { SAMPLE_BOOK_TITLE, writeSampleBook } from './sample-book';
 
 /** Where a writer's books go who has chosen no place for them. */

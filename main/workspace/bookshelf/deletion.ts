@@ -6,8 +6,8 @@ import type { AppSettingsStore } from '../../app';
 import { SandboxError } from '../../errors';
 import { followUp } from '../../follow-up';
 import { detectWorkspaceMode } from '../modes';
-import { assertSafePathInput } from '../path-guards';
-import { canonicalizePath, isSameOrInside, realPath, sameCanonicalPath } from '../paths';
+import { assertSafePathInput } from '../paths/path-guards';
+import { canonicalizePath, isSameOrInside, realPath, sameCanonicalPath } from '../paths/paths';
 import type { ShelfSources } from './catalog';
 import { findBook, forgetBook, listBookshelfBookRoots } from './shelf';
 

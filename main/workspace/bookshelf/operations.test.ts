@@ -7,7 +7,7 @@ import { ScriptedHost, type ScriptedWindow } from '../../../host/scripted';
 import { AppSettingsStore } from '../../app';
 import { createBookScans } from '../../book';
 import { IpcRegistry } from '../../ipc';
-import { realPath } from '../paths';
+import { realPath } from '../paths/paths';
 import { createDemoVaultWorkspace, seedDemoBookInDefaultPrimaryVault } from './default-vault';
 import { assertNotProtectedDeleteTarget } from './deletion';
 import { type BookshelfServices, registerBookshelfIpcHandlers } from './operations';

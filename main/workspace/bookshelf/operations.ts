@@ -4,7 +4,7 @@ import type { BookshelfFolderChoice } from '#shared/records/bookshelf';
 import { trimmedText } from '#shared/values';
 import { followUp } from '../../follow-up';
 import type { IpcRegistry } from '../../ipc';
-import { isSameOrInside, isStrictlyInside } from '../paths';
+import { isSameOrInside, isStrictlyInside } from '../paths/paths';
 import type { WorkspaceRuntimeController } from '../runtime';
 import type { SeedStarterBoard } from '../scaffold';
 import type { WorkspaceSyncHooks } from '../sync-hooks';

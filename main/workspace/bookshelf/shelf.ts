@@ -4,8 +4,8 @@ import type { AppSettings } from '#shared/records/settings';
 import type { AppSettingsStore } from '../../app';
 import { SandboxError } from '../../errors';
 import { detectWorkspaceMode, listWorkspaceBooks, resolveExistingDir } from '../modes';
-import { assertSafePathInput } from '../path-guards';
-import { normalizePathKey, sameCanonicalPath } from '../paths';
+import { assertSafePathInput } from '../paths/path-guards';
+import { normalizePathKey, sameCanonicalPath } from '../paths/paths';
 import { commitDefaultPrimaryVaultBinding } from './default-vault';
 
 /**

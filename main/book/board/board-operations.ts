@@ -1,0 +1,93 @@
+import { readPathRequest } from '#shared/operation';
+import { trimmedText } from '#shared/values';
+import type { AppSettingsStore, MainWindowManager } from '../../app';
+import { SandboxError } from '../../errors';
+import type { IpcRegistry } from '../../ipc';
+import {
+  assertExpectedRoot,
+  assertRelPathInsideBook,
+  resolveAuthorizedScopedBook,
+  resolveExistingDir,
+} from '../../workspace';
+import { announceBoard, whenBroughtOver } from '../announcements';
+import { savedPromptSyntax } from '../prompt-syntax';
+import type { BookScans } from '../scans';
+import { patchVaultBoard, readVaultBoard, writeVaultBoard } from './board';
+import { readImageDataUrl } from './images';
+
+/** Answers the windows' story boards, what they show of other files, and the ways to and from a board's own window. */
+export function registerBoardIpcHandlers(ipc: IpcRegistry, windows: MainWindowManager): void {
+  ipc.register({
+    'board:read': (request, { pageId }) => {
+      const book = resolveAuthorizedScopedBook(windows, pageId, request);
+      return readVaultBoard(book.bookRoot, whenBroughtOver(windows, book));
+    },
+    'board:write': (request, { pageId }) => {
+      const book = resolveAuthorizedScopedBook(windows, pageId, request);
+      writeVaultBoard(book.bookRoot, request.board);
+      return announceBoard(windows, book, readVaultBoard(book.bookRoot, whenBroughtOver(windows, book)));
+    },
+    'board:patch': (request, { pageId }) => {
+      const book = resolveAuthorizedScopedBook(windows, pageId, request);
+      const { board } = patchVaultBoard(book.bookRoot, request.ops, whenBroughtOver(windows, book));
+      return announceBoard(windows, book, board);
+    },
+
+    'file:readImageDataUrl': (request, { pageId }) => {
+      const workspaceRoot = windows.getWorkspaceRootForSender(pageId);
+      const boundBook = windows.getBoundBookRootForSender(pageId);
+      if (!workspaceRoot) throw new SandboxError('NO_WORKSPACE_OPEN', '请先打开一个小说工作区文件夹');
+      if (!boundBook && !windows.isMainWindowSender(pageId)) {
+        throw new SandboxError('FORBIDDEN_BOOK_SCOPE', '未绑定作品的副窗口禁止读取工作区图片');
+      }
+      return readImageDataUrl(workspaceRoot, request, boundBook);
+    },
+
+    'window:openBoardPopout': (request, { pageId }) => {
+      const { workspaceRoot, bookId, bookRoot } = resolveAuthorizedScopedBook(windows, pageId, request);
+      const { tab, title } = request;
+      return { windowId: windows.openBoardPopoutWindow({ workspaceRoot, bookId, bookRoot, tab, title }) };
+    },
+    'window:focusMainAndOpenFile': (request, { pageId }) => {
+      const { relPath, workspaceRoot } = readPathRequest(request);
+      const boundBook = windows.getBoundBookRootForSender(pageId);
+      if (!boundBook && !windows.isMainWindowSender(pageId)) {
+        throw new SandboxError('FORBIDDEN_WINDOW', '未授权窗口禁止操控主窗口跳转');
+      }
+      const moved = '主窗口已切换至其他工作区，已取消跨工作区跳转';
+      const { mainWindow } = windows;
+      const shownRoot = mainWindow && windows.getWorkspaceRootForSender(mainWindow.pageId);
+      const ownRoot = windows.getWorkspaceRootForSender(pageId);
+      if (!shownRoot || !ownRoot) throw new SandboxError('STALE_WORKSPACE', moved);
+      const root = resolveExistingDir(shownRoot, '工作区根目录');
+      for (const expected of [ownRoot, workspaceRoot]) assertExpectedRoot(expected, root, moved);
+      const path = trimmedText(relPath);
+      if (path) {
+        windows.focusMainAndOpenFile(
+          boundBook ? assertRelPathInsideBook(root, boundBook, path, '副窗口仅允许跳转其绑定作品内的文档') : path,
+        );
+      }
+      return { ok: true };
+    },
+  });
+}
+
+/** Answers what is read of a book's documents for its board and its graph. */
+export function registerBoardScanIpcHandlers(
+  ipc: IpcRegistry,
+  windows: MainWindowManager,
+  scans: Pick<BookScans, 'scanBookAutoOutline' | 'scanOutlinePresetData' | 'buildBookEntityGraph'>,
+  settings: Pick<AppSettingsStore, 'load'>,
+): void {
+  ipc.register({
+    'board:getAutoOutline': (request, { pageId }) =>
+      scans.scanBookAutoOutline(resolveAuthorizedScopedBook(windows, pageId, request)),
+    'board:getOutlinePresetData': (request, { pageId }) =>
+      scans.scanOutlinePresetData(resolveAuthorizedScopedBook(windows, pageId, request), request),
+    'graph:getEntityGraph': (request, { pageId }) =>
+      scans.buildBookEntityGraph(resolveAuthorizedScopedBook(windows, pageId, request), {
+        includeOutline: request.includeOutline,
+        prompts: savedPromptSyntax(settings),
+      }),
+  });
+}

@@ -1,0 +1,111 @@
+import { createHash } from 'node:crypto';
+import { validateBoardV3 } from '#shared/board/document';
+import { normalizeCardColor } from '#shared/card-color';
+import type { BoardPosition, CanvasPage, StoryEdge } from '#shared/records/board';
+import { type BookCard, MAX_CARD_TITLE_CHARS } from '#shared/records/cards';
+import { cutText } from '#shared/text/cut';
+import { trimmedText, withoutUndefined } from '#shared/values';
+import { validateCardCollection } from '../cards/card-validation';
+import { makeUniqueId } from '../unique-id';
+import { buildCardPayloadFromCanvasNode, type CanvasCardText } from './canvas-cards';
+import type { CanvasNode, JsonCanvas } from './json-canvas';
+
+/** A page whose id starts so was made from the canvas file named behind it. */
+export const CANVAS_IMPORT_PAGE_PREFIX = 'canvas-import:';
+
+/**
+ * The board page that a canvas file becomes, and the cards it needs beside those there are. The same
+ * file gives the same ids every time. Fails when the result would not be valid.
+ */
+export function pageFromCanvas(
+  file: string,
+  canvas: JsonCanvas,
+  realBookRoot: string,
+  existingCards: readonly BookCard[],
+): { page: CanvasPage; cards: BookCard[] } {
+  const now = new Date().toISOString();
+  const page: CanvasPage = {
+    id: CANVAS_IMPORT_PAGE_PREFIX + file,
+    name: cutText(trimmedText(file.replace(/\.canvas$/, '')) ?? file.trim(), MAX_CARD_TITLE_CHARS),
+    edgeStyle: 'polyline',
+    frames: [],
+    placements: [],
+    edges: [],
+  };
+  const cards: BookCard[] = [];
+  const cardIds = new Set(existingCards.map((card) => card.id));
+  const nodeKeys = new Set<string>();
+  const frameIds = new Set<string>();
+  const placementIds = new Set<string>();
+  /** The placement that stands for a node at the ends of edges. */
+  const placed = new Map<string, string>();
+  const connected = new Set(canvas.edges.flatMap((edge) => [edge.fromNode, edge.toNode]));
+
+  const place = (node: CanvasNode, cardId: string, id: string, position: BoardPosition, text: CanvasCardText) => {
+    if (!cardIds.has(cardId)) {
+      cardIds.add(cardId);
+      cards.push({
+        id: cardId,
+        ...text,
+        color: normalizeCardColor(node.color),
+        tags: [],
+        createdAt: now,
+        updatedAt: now,
+      });
+    }
+    const placement = { id: makeUniqueId(id, placementIds), cardId, position };
+    placed.set(node.id, placement.id);
+    return placement;
+  };
+
+  for (const node of canvas.nodes) {
+    const key = makeUniqueId(node.id, nodeKeys);
+    const position = { x: Math.round(node.x), y: Math.round(node.y) };
+    if (node.type !== 'group') {
+      const text = buildCardPayloadFromCanvasNode(node, realBookRoot);
+      const placement = place(node, cardIdOf(file, key, 'node'), node.id, position, text);
+      page.placements.push({ ...placement, size: atLeast(node, 150, 120) });
+      continue;
+    }
+    const title = cutText(trimmedText(node.label) ?? '分组', MAX_CARD_TITLE_CHARS);
+    const color = node.color ? normalizeCardColor(node.color) : undefined;
+    const id = makeUniqueId(node.id, frameIds);
+    page.frames.push(withoutUndefined({ id, title, color, position, size: atLeast(node, 120, 80) }));
+    // Edges join cards only: a group that has some gets a card inside.
+    if (!connected.has(node.id)) continue;
+    const inside = { x: position.x + 16, y: position.y + 44 };
+    const text: CanvasCardText = { title, content: '', origin: { kind: 'manual' } };
+    page.placements.push(place(node, cardIdOf(file, key, 'group'), `${node.id}-note`, inside, text));
+  }
+  page.edges = joinPlacements(canvas, placed);
+
+  const board = validateBoardV3({ version: 3, updatedAt: now, activePageId: page.id, pages: [page] });
+  return { page: board.pages[0]!, cards: validateCardCollection({ version: 1, updatedAt: now, cards }).cards };
+}
+
+function joinPlacements(canvas: JsonCanvas, placed: ReadonlyMap<string, string>): StoryEdge[] {
+  const ids = new Set<string>();
+  return canvas.edges.flatMap((edge) => {
+    const [source, target] = [placed.get(edge.fromNode), placed.get(edge.toNode)];
+    if (!source || !target || source === target) return [];
+    const label = trimmedText(edge.label);
+    const dashed = (edge.fromEnd === 'none' && edge.toEnd === 'none') || undefined;
+    return withoutUndefined({
+      id: makeUniqueId(edge.id, ids),
+      source,
+      target,
+      label: label && cutText(label, 120),
+      dashed,
+    });
+  });
+}
+
+const atLeast = ({ width, height }: CanvasNode, minWidth: number, minHeight: number) => ({
+  width: Math.max(minWidth, Math.round(width)),
+  height: Math.max(minHeight, Math.round(height)),
+});
+
+function cardIdOf(file: string, nodeKey: string, kind: 'node' | 'group'): string {
+  const digest = createHash('sha256').update(`canvas-card:${file}:${nodeKey}:${kind}`).digest('hex');
+  return `${kind === 'node' ? 'card-c-' : 'card-cg-'}${digest.slice(0, 16)}`;
+}

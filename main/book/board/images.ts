@@ -1,0 +1,94 @@
+import { readFileSync } from 'node:fs';
+import { dirname, extname, join } from 'node:path';
+import { isAbsolutePath } from '#shared/document-file';
+import type { ImageDataUrl } from '#shared/records/workspace';
+import { trimmedText } from '#shared/values';
+import { SandboxError } from '../../errors';
+import {
+  assertSafePathInput,
+  assertStoredDirUnredirected,
+  isSameOrInside,
+  isStrictlyInside,
+  realPath,
+  resolveExistingDir,
+  statIfThere,
+} from '../../workspace';
+
+const MAX_IMAGE_BYTES = 8 * 1024 * 1024;
+
+const MIME_TYPES: Record<string, string> = {
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.gif': 'image/gif',
+  '.svg': 'image/svg+xml',
+};
+
+export interface ImageRequest {
+  relPath: string;
+  /** The document that shows the picture, from the workspace. */
+  canvasRelPath?: string;
+  bookRoot?: string;
+}
+
+/**
+ * A picture for a page. It is looked for from the workspace, then beside the document, then from the
+ * book; a window that is bound to a book gets pictures of that book only.
+ */
+export function readImageDataUrl(
+  workspaceRoot: string,
+  request: ImageRequest,
+  boundBook: string | null = null,
+): ImageDataUrl {
+  const segments = readImagePath(trimmedText(request.relPath) ?? '');
+  const relPath = segments.join('/');
+  const mimeType = MIME_TYPES[extname(relPath).toLowerCase()];
+  if (!mimeType) throw new SandboxError('INVALID_EXTENSION', '仅支持 .png/.jpg/.jpeg/.webp/.gif/.svg 图片格式');
+  const workspace = resolveExistingDir(workspaceRoot, '工作区根目录');
+  for (const folder of [workspace, documentFolder(workspace, request), bookFolder(workspace, request)]) {
+    const image = folder && realPathIfThere(join(folder, ...segments));
+    if (!image) continue;
+    if (!isStrictlyInside(workspace, image)) {
+      throw new SandboxError('PATH_TRAVERSAL', '图片路径越界，不在当前工作区内');
+    }
+    if (boundBook && !isStrictlyInside(assertStoredDirUnredirected(boundBook, '作品根目录'), image)) {
+      throw new SandboxError('FORBIDDEN_BOOK_SCOPE', '副窗口禁止读取其他作品的图片资源');
+    }
+    const found = statIfThere(image);
+    if (!found?.isFile()) continue;
+    if (found.size > MAX_IMAGE_BYTES) throw new SandboxError('FILE_TOO_LARGE', '图片文件超过 8MB 大小限制');
+    return { dataUrl: `data:${mimeType};base64,${readFileSync(image, 'base64')}`, mimeType, relPath };
+  }
+  throw new SandboxError('FILE_NOT_FOUND', `找不到图片文件: ${relPath}`);
+}
+
+function readImagePath(path: string): string[] {
+  assertSafePathInput(path, '图片');
+  if (isAbsolutePath(path)) throw new SandboxError('INVALID_PATH', '图片路径必须为相对路径');
+  const segments = path.split(/[/\\]+/).filter(Boolean);
+  if (segments.some((segment) => segment.startsWith('.'))) {
+    throw new SandboxError('PATH_TRAVERSAL', '图片路径包含非法目录片段');
+  }
+  return segments;
+}
+
+/** None where the request names no document, or none of the workspace. */
+function documentFolder(workspace: string, { canvasRelPath }: ImageRequest): string | null {
+  const path = trimmedText(canvasRelPath);
+  if (!path || isAbsolutePath(path) || path.includes('\0') || path.split(/[/\\]+/).includes('..')) return null;
+  return join(workspace, dirname(path.replaceAll('\\', '/')));
+}
+
+function bookFolder(workspace: string, { bookRoot }: ImageRequest): string | null {
+  const folder = realPathIfThere(trimmedText(bookRoot) ?? '');
+  return folder && isSameOrInside(workspace, folder) ? folder : null;
+}
+
+function realPathIfThere(path: string): string | null {
+  try {
+    return path ? realPath(path) : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,144 @@
+import { lstatSync, readFileSync } from 'node:fs';
+import { isAbsolute, join } from 'node:path';
+import {
+  AGENTS_FILENAME,
+  CREATION_LOG_FILENAME,
+  DEFAULT_MATERIAL_FOLDERS,
+  MANUSCRIPT_DIR_NAME,
+} from '#shared/book-folder';
+import { classifyMaterialKind } from '#shared/material-kind';
+import { compareText } from '#shared/name-order';
+import type { MaterialKind } from '#shared/records/book';
+import { cutText } from '#shared/text/cut';
+import { type Frontmatter, parseSimpleFrontmatter } from '#shared/text/front-matter';
+import { trimmedText } from '#shared/values';
+import { SandboxError } from '../../errors';
+import {
+  assertSafePathInput,
+  DEFAULT_LOG_TEMPLATE,
+  DEFAULT_MEMORY_TEMPLATE,
+  resolveCanonicalBookRelPath,
+  statIfThere,
+  walkMarkdownFiles,
+} from '../../workspace';
+
+/**
+ * The documents of a book as the assistant may list and read them: notes, the book's memory and its
+ * creation log, and chapters. Paths start at the book, whose root is a real path.
+ */
+
+const MAX_MATERIAL_CHARS = 60_000;
+
+export interface BookMaterial {
+  path: string;
+  title: string;
+  kind: MaterialKind;
+  aliases: string[];
+}
+
+export function listVaultMaterials(bookRoot: string): BookMaterial[] {
+  const materials: BookMaterial[] = [];
+  for (const folder of MATERIAL_FOLDERS) {
+    walk(bookRoot, folder, IN_MATERIALS_SKIPPED, (file, path, name) => {
+      const { frontmatter } = parseSimpleFrontmatter(readFileSync(file, 'utf8'));
+      const { kind, aliases } = frontmatter;
+      materials.push({
+        path,
+        title: titleOfNote(frontmatter, name),
+        kind: classifyMaterialKind(path, kind),
+        aliases: Array.isArray(aliases) ? aliases : [],
+      });
+    });
+  }
+  return materials;
+}
+
+export function listVaultWorkspaceFiles(bookRoot: string): {
+  materials: BookMaterial[];
+  chapters: { path: string; title: string }[];
+} {
+  const chapters: { path: string; title: string }[] = [];
+  walk(bookRoot, MANUSCRIPT_DIR_NAME, new Set(), (_, path, name) =>
+    chapters.push({ path, title: titleOfNote({}, name) }),
+  );
+  return { materials: listVaultMaterials(bookRoot), chapters };
+}
+
+/** The title that a note gives itself, else its file name. */
+export const titleOfNote = ({ title }: Frontmatter, fileName: string): string =>
+  trimmedText(title) ?? fileName.replace(/\.md$/, '');
+
+export interface BookFileContent {
+  path: string;
+  title: string;
+  kind: 'memory' | 'log' | 'chapter' | MaterialKind;
+  /** The beginning of the document, the same text in both. */
+  content: string;
+  text: string;
+  existed: boolean;
+  truncated: boolean;
+}
+
+/** A memory or log that the book lacks reads as the one that a new book gets. */
+export function readVaultBookFile(bookRoot: string, relPath: string): BookFileContent {
+  const segments = splitPath(relPath, '作品文件');
+  if (segments.length === 0 || segments.some(isHidden)) {
+    throw new SandboxError('FORBIDDEN_PATH', '禁止读取隐藏目录或无效路径');
+  }
+  if (!isMarkdown(segments)) throw new SandboxError('INVALID_EXTENSION', '仅支持读取 Markdown (.md) 文件');
+  const place = placeOf(segments);
+  if (!place || (place === 'material' && segments.includes(MANUSCRIPT_DIR_NAME))) {
+    throw new SandboxError('FORBIDDEN_READ_PATH', '仅支持读取设定资料、AGENTS.md、创作日志.md 或显式指定的正文/*.md');
+  }
+  const { canonicalAbs } = resolveCanonicalBookRelPath(bookRoot, join(bookRoot, ...segments), {
+    allowManuscript: place === 'chapter',
+  });
+  const path = segments.join('/');
+  const found = statIfThere(canonicalAbs);
+  if (!found) {
+    if (place !== 'memory' && place !== 'log') throw new SandboxError('FILE_NOT_FOUND', `找不到指定文件: ${path}`);
+    const text = place === 'memory' ? DEFAULT_MEMORY_TEMPLATE : DEFAULT_LOG_TEMPLATE;
+    return { path, title: path, kind: place, content: text, text, existed: false, truncated: false };
+  }
+  if (!found.isFile()) throw new SandboxError('NOT_A_FILE', `目标不是文件: ${path}`);
+  const whole = readFileSync(canonicalAbs, 'utf8');
+  const text = cutText(whole, MAX_MATERIAL_CHARS);
+  const { frontmatter } = parseSimpleFrontmatter(whole);
+  return {
+    path,
+    title: titleOfNote(frontmatter, segments.at(-1)!),
+    kind: place === 'material' ? classifyMaterialKind(path, frontmatter.kind) : place,
+    content: text,
+    text,
+    existed: true,
+    truncated: whole.length > MAX_MATERIAL_CHARS,
+  };
+}
+
+const MATERIAL_FOLDERS = [...DEFAULT_MATERIAL_FOLDERS].sort(compareText);
+const IN_MATERIALS_SKIPPED: ReadonlySet<string> = new Set([MANUSCRIPT_DIR_NAME]);
+
+function walk(
+  bookRoot: string,
+  folder: string,
+  ...rest: [ReadonlySet<string>, Parameters<typeof walkMarkdownFiles>[4]]
+) {
+  const path = join(bookRoot, folder);
+  if (lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) walkMarkdownFiles(bookRoot, path, folder, ...rest);
+}
+
+/** What a path from the book stands for; null where no document of the assistant's lies. */
+export function placeOf([top = '', ...below]: readonly string[]): 'memory' | 'log' | 'chapter' | 'material' | null {
+  if (below.length === 0) return top === AGENTS_FILENAME ? 'memory' : top === CREATION_LOG_FILENAME ? 'log' : null;
+  if (top === MANUSCRIPT_DIR_NAME) return 'chapter';
+  return MATERIAL_FOLDERS.includes(top) ? 'material' : null;
+}
+
+export function splitPath(relPath: string, label: string): string[] {
+  assertSafePathInput(relPath, label);
+  if (isAbsolute(relPath)) throw new SandboxError('INVALID_PATH', `${label}路径必须为相对路径`);
+  return relPath.split(/[/\\]+/).filter(Boolean);
+}
+
+export const isHidden = (segment: string) => segment.startsWith('.');
+export const isMarkdown = (segments: readonly string[]) => /\.md$/i.test(segments.at(-1) ?? '');

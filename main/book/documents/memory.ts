@@ -1,0 +1,69 @@
+import { join } from 'node:path';
+import { AGENTS_FILENAME, CREATION_LOG_FILENAME } from '#shared/book-folder';
+import {
+  type CreationLogEntry,
+  createLogEntry,
+  formatLocalTimestamp,
+  parseLogEntries,
+} from '#shared/text/creation-log';
+import { trimmedText } from '#shared/values';
+import { SandboxError } from '../../errors';
+import {
+  atomicWriteInsideRoot,
+  DEFAULT_LOG_TEMPLATE,
+  DEFAULT_MEMORY_TEMPLATE,
+  resolveCanonicalBookRelPath,
+  type WriteSnapshot,
+} from '../../workspace';
+import { readWritableDocument, writeVaultMaterialFile } from './document-writes';
+
+/** What the assistant remembers of a book: its memory, and a log of what was done, oldest first. */
+
+const MAX_MEMORY_CHARS = 60_000;
+
+export const readVaultMemory = (bookRoot: string): string =>
+  readWritableDocument(bookRoot, AGENTS_FILENAME) ?? DEFAULT_MEMORY_TEMPLATE;
+
+/** Answers the path of the memory. */
+export function writeVaultMemory(bookRoot: string, text: string): string {
+  if (!trimmedText(text) || text.length > MAX_MEMORY_CHARS || text.includes('\0')) {
+    throw new SandboxError('INVALID_CONTENT', `记忆内容无效或超过${MAX_MEMORY_CHARS}字`);
+  }
+  const { canonicalAbs } = resolveCanonicalBookRelPath(bookRoot, join(bookRoot, AGENTS_FILENAME));
+  atomicWriteInsideRoot(bookRoot, canonicalAbs, text);
+  return canonicalAbs;
+}
+
+export interface CreationLogRead {
+  path: string;
+  existed: boolean;
+  /** The whole log, or the entries asked for. */
+  text: string;
+  entries: CreationLogEntry[];
+  totalEntries: number;
+}
+
+/** With a positive whole `limitEntries` only the newest entries, still oldest first. */
+export function readVaultLog(bookRoot: string, { limitEntries = 0 } = {}): CreationLogRead {
+  const path = CREATION_LOG_FILENAME;
+  const text = readWritableDocument(bookRoot, path);
+  if (text === null) return { path, existed: false, text: DEFAULT_LOG_TEMPLATE, entries: [], totalEntries: 0 };
+  const all = parseLogEntries(text);
+  const log = { path, existed: true, totalEntries: all.length };
+  if (!Number.isInteger(limitEntries) || limitEntries <= 0) return { ...log, text, entries: all };
+  const entries = all.slice(-limitEntries);
+  return { ...log, text: entries.map(({ raw }) => raw).join('\n\n'), entries };
+}
+
+/** Without a timestamp the entry bears the present minute. */
+export function appendVaultLog(
+  bookRoot: string,
+  { title, content, timestamp }: { title: string; content: string; timestamp?: string },
+): WriteSnapshot & { entry: CreationLogEntry } {
+  if (!trimmedText(title) || !trimmedText(content)) {
+    throw new SandboxError('INVALID_LOG_ENTRY', '创作日志标题和内容不能为空');
+  }
+  const entry = createLogEntry(trimmedText(timestamp) ?? formatLocalTimestamp(), title, content);
+  const text = `${readVaultLog(bookRoot).text.trimEnd()}\n\n${entry.raw}\n`;
+  return { ...writeVaultMaterialFile(bookRoot, CREATION_LOG_FILENAME, text), entry };
+}

@@ -1,0 +1,62 @@
+import { rmSync } from 'node:fs';
+import { BOARD_CONFIG_FILENAME } from '#shared/book-folder';
+import { BookConfigValidationError, SandboxError } from '../../errors';
+import { resolveBookConfigFile, type WriteSnapshot, writeBookConfigJson } from '../../workspace';
+import { BOARD_REL_PATH, migrateAndPersistLegacyBoard, recheckLegacyCanvases, writeVaultBoard } from '../board/board';
+import { isOldBoard } from '../board/board-versions';
+
+type Before = Pick<WriteSnapshot, 'existedBefore' | 'beforeContent'>;
+
+export interface RestoredFile {
+  relPath: string;
+  restored: true;
+  existedBefore: boolean;
+}
+
+/** Takes back a write to a configuration file: what stood there is checked and written, or the file removed. */
+export function restoreConfigJsonSnapshot(
+  bookRoot: string,
+  before: Before,
+  filename: string,
+  relPath: string,
+  validate: (value: unknown) => unknown,
+): RestoredFile {
+  return restore(bookRoot, before, filename, relPath, (value) => {
+    writeBookConfigJson(bookRoot, filename, relPath, validate(value));
+  });
+}
+
+/** The same for the board, which may have been one of an earlier version. */
+export function restoreBoardSnapshot(bookRoot: string, before: Before): RestoredFile {
+  const restored = restore(bookRoot, before, BOARD_CONFIG_FILENAME, BOARD_REL_PATH, (value) => {
+    if (isOldBoard(value)) migrateAndPersistLegacyBoard(bookRoot, value, before.beforeContent);
+    else writeVaultBoard(bookRoot, value);
+  });
+  // A book without a board gets its old canvases again.
+  if (!restored.existedBefore) recheckLegacyCanvases(bookRoot);
+  return restored;
+}
+
+function restore(
+  bookRoot: string,
+  { existedBefore, beforeContent }: Before,
+  filename: string,
+  relPath: string,
+  write: (value: unknown) => void,
+): RestoredFile {
+  const target = resolveBookConfigFile(bookRoot, filename);
+  if (existedBefore) write(parseSnapshot(beforeContent ?? '', filename));
+  else rmSync(target, { force: true });
+  return { relPath, restored: true, existedBefore: Boolean(existedBefore) };
+}
+
+function parseSnapshot(text: unknown, filename: string): unknown {
+  if (typeof text !== 'string' || text.includes('\0')) {
+    throw new SandboxError('INVALID_SNAPSHOT', `${filename} 快照内容无效，无法恢复`);
+  }
+  try {
+    return JSON.parse(text);
+  } catch {
+    throw new BookConfigValidationError('INVALID_JSON', `${filename} 快照不是合法 JSON`);
+  }
+}

@@ -1,0 +1,129 @@
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import type { PopoutBinding } from '../../app';
+import {
+  type FileAccessMode,
+  resolveAuthorizedFileAccess,
+  resolveAuthorizedScopedBook,
+  resolveScopedBook,
+} from './access';
+import { realPath } from './paths';
+
+let vault: string;
+
+beforeEach(() => {
+  vault = realPath(mkdtempSync(join(tmpdir(), 'access-')));
+  for (const path of ['甲/正文/1.md', '甲/正文/2.md', '乙/正文/1.md', '_旧/1.md']) {
+    mkdirSync(dirname(join(vault, path)), { recursive: true });
+    writeFileSync(join(vault, path), '');
+  }
+  symlinkSync(join(vault, '乙/正文'), join(vault, '甲/外'));
+});
+afterEach(() => rmSync(vault, { recursive: true }));
+
+const refusal = (code: string, message = '') =>
+  expect.objectContaining({ code, message: expect.stringContaining(message) });
+
+type Who = 'main' | 'file' | 'loose' | 'board' | 'stranger';
+
+function bindingOf(who: Who): PopoutBinding | null {
+  const bookRoot = join(vault, '甲');
+  if (who === 'file') return { kind: 'file', workspaceRoot: vault, relPath: '甲/正文/1.md', bookRoot };
+  if (who === 'loose') return { kind: 'file', workspaceRoot: vault, relPath: '札记.md', bookRoot: null };
+  return who === 'board' ? { kind: 'board', workspaceRoot: vault, bookRoot } : null;
+}
+
+describe('files', () => {
+  const access = (who: Who, mode: FileAccessMode, relPath: string, requestedWorkspaceRoot?: string) =>
+    resolveAuthorizedFileAccess({
+      relPath,
+      mode,
+      requestedWorkspaceRoot,
+      isMainWindow: who === 'main',
+      binding: bindingOf(who),
+      requireActiveRoot: () => vault,
+    });
+
+  test.each<[Who, FileAccessMode, string, code?: string, message?: string]>([
+    ['main', 'write', '乙/正文/1.md'],
+    ['main', 'read', '甲/.quilvane/board.json', 'FORBIDDEN_PATH'],
+    ['file', 'write', '甲\\正文\\1.md'],
+    ['file', 'read', '甲/正文/2.md', 'FORBIDDEN_PATH', '副窗口仅允许访问绑定的文件'],
+    ['file', 'open-popout', '甲/正文/2.md'],
+    ['file', 'open-popout', '乙/正文/1.md', 'FORBIDDEN_BOOK_SCOPE', '副窗口仅允许弹出其绑定作品内的文档'],
+    ['loose', 'read', '札记.md', 'FORBIDDEN_BOOK_SCOPE', '副窗口缺少有效作品绑定，已拒绝访问'],
+    ['board', 'read', '甲/正文/2.md'],
+    ['board', 'read', '乙/正文/1.md', 'FORBIDDEN_BOOK_SCOPE', '白板副窗口仅允许读取其绑定作品内的文件'],
+    ['board', 'read', '甲/外/1.md', 'PATH_TRAVERSAL'],
+    ['board', 'write', '甲/正文/1.md', 'FORBIDDEN_WINDOW', '白板副窗口禁止修改或重命名工作区文件'],
+    ['board', 'rename', '甲/正文/1.md', 'FORBIDDEN_WINDOW'],
+    ['stranger', 'read', '甲/正文/1.md', 'FORBIDDEN_WINDOW', '未授权窗口禁止访问工作区文件'],
+  ])('%s window, %s %s: %s', (who, mode, relPath, code, message) => {
+    if (code) expect(() => access(who, mode, relPath)).toThrow(refusal(code, message));
+    else {
+      const restriction = who === 'main' ? {} : { restrictToDir: join(vault, '甲') };
+      expect(access(who, mode, relPath)).toEqual({ workspaceRoot: vault, ...restriction });
+    }
+  });
+
+  test('a page that believes another workspace open is refused', () => {
+    for (const who of ['main', 'file', 'board'] as const) {
+      expect(() => access(who, 'read', '甲/正文/1.md', join(vault, '乙'))).toThrow(refusal('STALE_WORKSPACE'));
+      expect(access(who, 'read', '甲/正文/1.md', `${vault}/`)).toMatchObject({ workspaceRoot: vault });
+    }
+    expect(() => access('main', 'read', '甲/正文/1.md', join(vault, '丙'))).toThrow(refusal('DIR_NOT_FOUND'));
+  });
+
+  test('a binding ends when its book is moved away or replaced by a link', () => {
+    renameSync(join(vault, '甲'), join(vault, '丙'));
+    expect(() => access('file', 'read', '甲/正文/1.md')).toThrow(
+      refusal('STALE_BINDING', '绑定的作品根目录已失效或不存在'),
+    );
+    symlinkSync(join(vault, '丙'), join(vault, '甲'));
+    expect(() => access('file', 'read', '甲/正文/1.md')).toThrow(refusal('SYMLINK_FORBIDDEN'));
+  });
+});
+
+describe('books', () => {
+  test.each<[workspace: string, bookId: string | undefined, bookRoot: string | undefined, answer: string]>([
+    ['', '甲', undefined, '甲'],
+    ['', ' 甲 ', ' ', '甲'],
+    ['', '.', '甲', '甲'],
+    ['', undefined, undefined, 'NO_BOOK_SELECTED'],
+    ['', '.', undefined, 'NO_BOOK_SELECTED'],
+    ['', '_旧', undefined, 'BOOK_NOT_FOUND'],
+    ['', undefined, '_旧', 'PATH_TRAVERSAL'],
+    ['', '甲', '乙', 'PATH_TRAVERSAL'],
+    ['', undefined, '丙', 'DIR_NOT_FOUND'],
+    ['甲', undefined, undefined, '.'],
+    ['甲', '甲', undefined, 'BOOK_NOT_FOUND'],
+    ['甲', undefined, '乙', 'PATH_TRAVERSAL'],
+  ])('in the workspace "%s", id %s and folder %s name %s', (workspace, bookId, folder, answer) => {
+    const bookRoot = folder?.trim() ? join(vault, folder) : folder;
+    const resolve = () => resolveScopedBook(() => join(vault, workspace), { bookId, bookRoot });
+    if (/^[A-Z_]+$/.test(answer)) expect(resolve).toThrow(refusal(answer));
+    else {
+      const vaultDir = workspace ? null : vault;
+      expect(resolve()).toMatchObject({ bookId: answer, bookRoot: join(vault, '甲'), vaultDir });
+    }
+  });
+
+  test.each<[Who, string, code?: string]>([
+    ['main', '乙'],
+    ['file', '甲'],
+    ['board', '乙', 'FORBIDDEN_BOOK_SCOPE'],
+    ['loose', '甲', 'FORBIDDEN_BOOK_SCOPE'],
+    ['stranger', '甲', 'FORBIDDEN_BOOK_SCOPE'],
+  ])('%s window asks for %s: %s', (who, bookId, code) => {
+    const windows = {
+      isMainWindowSender: () => who === 'main',
+      getPopoutBinding: () => bindingOf(who),
+      getWorkspaceRootForSender: () => vault,
+    };
+    const resolve = () => resolveAuthorizedScopedBook(windows, 7, { bookId });
+    if (code) expect(resolve).toThrow(refusal(code));
+    else expect(resolve().bookId).toBe(bookId);
+  });
+});

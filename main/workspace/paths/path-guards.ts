@@ -1,0 +1,115 @@
+import { existsSync, lstatSync } from 'node:fs';
+import { basename, dirname, join, relative, resolve, sep } from 'node:path';
+import {
+  BOARD_CONFIG_FILENAME,
+  BOARD_LEGACY_BACKUP_FILENAME,
+  BOOK_CONFIG_DIR,
+  BOOK_PREFS_FILENAME,
+  CANVAS_IMPORTS_FILENAME,
+  CARDS_CONFIG_FILENAME,
+  FORESHADOWS_CONFIG_FILENAME,
+  MANUSCRIPT_DIR_NAME,
+  ORDER_CONFIG_FILENAME,
+} from '#shared/book-folder';
+import { SandboxError } from '../../errors';
+import { isSameOrInside, isStrictlyInside, realPath } from './paths';
+
+/** The only files of a book's configuration folder that may be reached by name. */
+const CONFIG_FILES: readonly string[] = [
+  BOARD_CONFIG_FILENAME,
+  BOARD_LEGACY_BACKUP_FILENAME,
+  CANVAS_IMPORTS_FILENAME,
+  ORDER_CONFIG_FILENAME,
+  BOOK_PREFS_FILENAME,
+  FORESHADOWS_CONFIG_FILENAME,
+  CARDS_CONFIG_FILENAME,
+];
+
+/** The first check of every path that comes from outside; `label` names it in the message. */
+export function assertSafePathInput(raw: unknown, label: string): asserts raw is string {
+  if (typeof raw !== 'string' || !raw.trim() || raw.includes('\0')) {
+    throw new SandboxError('INVALID_PATH', `${label}路径无效`);
+  }
+  if (raw.split(/[/\\]+/).includes('..')) {
+    throw new SandboxError('PATH_TRAVERSAL', `${label}路径不允许包含上级目录跳转 (..)`);
+  }
+}
+
+/** Refuses a target outside the root and any link on the way from the root to it. */
+export function assertNoSymlinkInChain(realRoot: string, targetAbs: string): void {
+  const root = resolve(realRoot);
+  const target = resolve(targetAbs);
+  if (!isSameOrInside(root, target)) throw new SandboxError('PATH_TRAVERSAL', '目标路径越界');
+  if (lstatSync(root, { throwIfNoEntry: false })?.isSymbolicLink()) {
+    throw new SandboxError('SYMLINK_FORBIDDEN', '根目录不能为符号链接');
+  }
+  const path = relative(root, target);
+  let element = root;
+  for (const name of path ? path.split(sep) : []) {
+    element = join(element, name);
+    const found = lstatSync(element, { throwIfNoEntry: false });
+    if (!found) return;
+    if (found.isSymbolicLink()) throw new SandboxError('SYMLINK_FORBIDDEN', `禁止通过符号链接访问路径: ${path}`);
+  }
+}
+
+/** Refuses a target whose deepest existing folder really lies outside the root, which must be a real path. */
+export function assertExistingAncestorsInside(root: string, targetAbs: string): void {
+  const existing = deepestExisting(dirname(targetAbs));
+  if (existing && !isSameOrInside(root, realPath(existing.path))) {
+    throw new SandboxError('PATH_TRAVERSAL', '目标路径越界');
+  }
+}
+
+export interface CanonicalTarget {
+  canonicalAbs: string;
+  /** Relative to the book, with "/" between the segments. */
+  canonicalRel: string;
+}
+
+/**
+ * Where a target inside a book really lies; it need not exist. Hidden places are refused, and so is
+ * the manuscript unless `allowManuscript`; `allowConfigJson` opens the known configuration files.
+ */
+export function resolveCanonicalBookRelPath(
+  realBookRoot: string,
+  targetAbs: string,
+  options: { allowManuscript?: boolean; allowConfigJson?: boolean } = {},
+): CanonicalTarget {
+  assertNoSymlinkInChain(realBookRoot, targetAbs);
+  const existing = deepestExisting(resolve(targetAbs));
+  if (!existing) throw new SandboxError('PATH_TRAVERSAL', '目标路径祖先目录不存在或越界');
+  const ancestor = realPath(existing.path);
+  if (!isSameOrInside(realBookRoot, ancestor)) throw new SandboxError('PATH_TRAVERSAL', '目标路径越界');
+  const canonicalAbs = join(ancestor, ...existing.missing);
+  if (!isStrictlyInside(realBookRoot, canonicalAbs)) throw new SandboxError('PATH_TRAVERSAL', '目标文件路径越界');
+
+  const segments = relative(realBookRoot, canonicalAbs).split(sep);
+  const [folder, file = ''] = segments;
+  const isConfigFile =
+    options.allowConfigJson && segments.length === 2 && folder === BOOK_CONFIG_DIR && CONFIG_FILES.includes(file);
+  if (!isConfigFile && segments.some((segment) => segment.startsWith('.'))) {
+    throw new SandboxError('FORBIDDEN_PATH', '禁止访问隐藏目录或系统目录');
+  }
+  if (!options.allowManuscript) assertOutsideManuscript(segments);
+  return { canonicalAbs, canonicalRel: segments.join('/') };
+}
+
+/** Refuses a path with a manuscript folder anywhere in it. */
+export function assertOutsideManuscript(segments: readonly string[]): void {
+  if (!segments.some((segment) => segment.toLowerCase() === MANUSCRIPT_DIR_NAME)) return;
+  throw new SandboxError(
+    'FORBIDDEN_MANUSCRIPT_WRITE',
+    '禁止写入正文目录（正文/ 严格只读，请由作者在编辑器中亲自撰写修改）',
+  );
+}
+
+/** The nearest thing on the way up that is there, and the names below it that are not. */
+function deepestExisting(path: string): { path: string; missing: string[] } | null {
+  const missing: string[] = [];
+  for (let at = path; ; at = dirname(at)) {
+    if (existsSync(at)) return { path: at, missing };
+    if (dirname(at) === at) return null;
+    missing.unshift(basename(at));
+  }
+}

@@ -1,0 +1,61 @@
+import { extname, join, relative, sep } from 'node:path';
+import { isAbsolutePath } from '#shared/document-file';
+import { ALLOWED_EXTENSIONS, type DocumentExtension } from '#shared/records/workspace';
+import { SandboxError } from '../../errors';
+import { assertSafePathInput } from './path-guards';
+import { isStrictlyInside, samePathString } from './paths';
+
+/** Folders of other programs and of this one, which are neither listed nor reached as documents. */
+export const FORBIDDEN_SYSTEM_SEGMENTS: readonly string[] = [
+  '.git',
+  '.obsidian',
+  '.trash',
+  '.quilvane',
+  'node_modules',
+];
+
+/** The segments of a path from the workspace root, as windows name their documents; hidden places are refused. */
+export function assertValidWorkspaceRelParts(relPath: unknown, platform = process.platform): string[] {
+  assertSafePathInput(relPath, '工作区文件');
+  if (isAbsolutePath(relPath)) {
+    throw new SandboxError('INVALID_PATH', '工作区路径必须为相对路径');
+  }
+  const parts = relPath.split(/[/\\]+/).filter(Boolean);
+  if (parts.length === 0 || parts.includes('.')) {
+    throw new SandboxError('PATH_TRAVERSAL', '工作区路径包含非法跳转');
+  }
+  for (const part of parts) assertReachableName(part, platform);
+  return parts;
+}
+
+/** The one form of such a path, with "/" between its segments. */
+export const normalizeWorkspaceRelPath = (relPath: unknown): string => assertValidWorkspaceRelParts(relPath).join('/');
+
+/**
+ * What a path of one workspace is in another; null when it lies outside. A vault and a book of it
+ * that is opened by itself know the same document by two paths. The roots are real paths.
+ */
+export function relPathFrom(root: string, workspaceRoot: string, relPath: string): string | null {
+  if (samePathString(root, workspaceRoot)) return relPath;
+  const path = join(workspaceRoot, relPath);
+  return isStrictlyInside(root, path) ? relative(root, path).split(sep).join('/') : null;
+}
+
+/** Refuses the names that a listing hides, and those that stand for something else than a file. */
+export function assertReachableName(name: string, platform = process.platform): void {
+  if (name.startsWith('.') || FORBIDDEN_SYSTEM_SEGMENTS.includes(name)) {
+    throw new SandboxError('FORBIDDEN_PATH', '禁止访问隐藏目录或系统目录');
+  }
+  // To Windows these are devices, and a colon names a hidden stream of another file.
+  if (platform === 'win32' && (/^(con|prn|aux|nul|(com|lpt)[\d¹²³])\s*(\.|$)/i.test(name) || name.includes(':'))) {
+    throw new SandboxError('INVALID_PATH', '工作区文件路径无效');
+  }
+}
+
+export function assertAllowedExtension(fileName: string): DocumentExtension {
+  const extension = extname(fileName).toLowerCase() as DocumentExtension;
+  if (!ALLOWED_EXTENSIONS.includes(extension)) {
+    throw new SandboxError('INVALID_EXTENSION', '仅支持操作 .md 与 .canvas 文件');
+  }
+  return extension;
+}

@@ -1,0 +1,88 @@
+import { isUtf8 } from 'node:buffer';
+import { createHash } from 'node:crypto';
+import { existsSync, lstatSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { WorkspaceMode } from '#shared/records/workspace';
+import { SandboxError } from '../../errors';
+import { isIgnoredVaultFolder, resolveExistingDir } from '../modes';
+import { assertExistingAncestorsInside } from './path-guards';
+import { isStrictlyInside, realPath, statIfThere } from './paths';
+import { assertValidWorkspaceRelParts } from './rel-paths';
+
+/** The largest document that is read or searched. */
+export const MAX_READ_BYTES = 2 * 1024 * 1024;
+
+/** What a window sends back with its next write, to show which text it knows. */
+export const computeContentHash = (text: string): string => createHash('sha256').update(text, 'utf8').digest('hex');
+
+/**
+ * The text of a document that is about to be written over. One in another encoding is refused: it
+ * was shown with its characters replaced, and to write that back would destroy them.
+ */
+export function readDocumentText(path: string, relPath: string): string {
+  const bytes = readFileSync(path);
+  if (isUtf8(bytes)) return bytes.toString('utf8');
+  throw new SandboxError('INVALID_CONTENT', `文件不是 UTF-8 编码，为保护原文未作改动，请先转换编码: ${relPath}`);
+}
+
+export interface WorkspaceTarget {
+  realRoot: string;
+  parts: string[];
+  normalizedRel: string;
+  targetAbs: string;
+}
+
+/**
+ * Where a document or folder of the workspace lies; it need not exist. With `restrictToDir`, the real
+ * path of a book, nothing outside that book is reached.
+ */
+export function resolveWorkspaceTarget(
+  workspaceRoot: string,
+  relPath: string,
+  restrictToDir?: string,
+): WorkspaceTarget {
+  const realRoot = resolveExistingDir(workspaceRoot, '工作区根目录');
+  const parts = assertValidWorkspaceRelParts(relPath);
+  const targetAbs = join(realRoot, ...parts);
+  assertExistingAncestorsInside(realRoot, targetAbs);
+  if (restrictToDir) {
+    assertInBook(restrictToDir, targetAbs, '文件路径超出绑定作品目录边界');
+    assertExistingAncestorsInside(restrictToDir, targetAbs);
+  }
+  if (existsSync(targetAbs)) {
+    const isLink = lstatSync(targetAbs).isSymbolicLink();
+    const realTarget = realPath(targetAbs);
+    if (!isStrictlyInside(realRoot, realTarget)) {
+      throw new SandboxError('PATH_TRAVERSAL', isLink ? '符号链接目标越界' : '工作区目标路径越界');
+    }
+    if (restrictToDir) {
+      assertInBook(restrictToDir, realTarget, `${isLink ? '符号链接目标' : '目标路径'}超出绑定作品目录边界`);
+    }
+  }
+  return { realRoot, parts, normalizedRel: parts.join('/'), targetAbs };
+}
+
+export function assertInBook(realBook: string, path: string, message: string): void {
+  if (!isStrictlyInside(realBook, path)) throw new SandboxError('FORBIDDEN_BOOK_SCOPE', message);
+}
+
+export interface OwningBook {
+  bookId?: string;
+  /** Null outside any book; a vault's own entries are outside. */
+  realBook: string | null;
+  /** The folder that holds the entry, from the book's root ("." for the root itself). */
+  bookRelDir: string;
+}
+
+/** The book in whose order an entry is listed. */
+export function resolveOwningBook(realRoot: string, mode: WorkspaceMode, parts: readonly string[]): OwningBook {
+  if (mode === 'single-book') return { bookId: '.', realBook: realRoot, bookRelDir: folderOf(parts) };
+  const [bookId = '', ...inBook] = parts;
+  const outside = { realBook: null, bookRelDir: '.' };
+  if (inBook.length === 0 || isIgnoredVaultFolder(bookId)) return outside;
+  const folder = join(realRoot, bookId);
+  if (!statIfThere(folder)?.isDirectory() || !isStrictlyInside(realRoot, realPath(folder))) return outside;
+  return { bookId, realBook: realPath(folder), bookRelDir: folderOf(inBook) };
+}
+
+const folderOf = (parts: readonly string[]) => parts.slice(0, -1).join('/') || '.';

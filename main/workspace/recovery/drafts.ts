@@ -1,0 +1,188 @@
+import { createHash } from 'node:crypto';
+import { existsSync, lstatSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { join, relative, resolve, sep } from 'node:path';
+import type { DraftRecoveryEntry } from '#shared/records/drafts';
+import type { RenamePair } from '#shared/records/workspace';
+import { applyRenamedPairsToPath } from '#shared/renames';
+import { isPlainObject, withoutUndefined } from '#shared/values';
+import { atomicWriteFiles, atomicWriteJson, jsonText } from '../../atomic-write';
+import { assertNoSymlinkInChain } from '../paths/path-guards';
+import { canonicalizePath, isStrictlyInside, normalizePathKey, realPath } from '../paths/paths';
+
+interface StoredDraft {
+  file: string;
+  entry: DraftRecoveryEntry;
+}
+
+/**
+ * The unsaved texts of all workspaces, one file for each document, so that they outlive a crash.
+ * A workspace need not exist any more, and is the same one through whichever link it was opened.
+ * Files that cannot be read are passed over and stay.
+ */
+export class DraftRecoveryStore {
+  readonly #folder: string;
+
+  constructor(folder: string) {
+    this.#folder = resolve(folder);
+  }
+
+  saveDraft(draft: Omit<DraftRecoveryEntry, 'updatedAt'>): DraftRecoveryEntry {
+    const entry = withoutUndefined({
+      workspaceRoot: canonicalizePath(draft.workspaceRoot),
+      relPath: normalizeRelPath(draft.relPath),
+      baseContentHash: draft.baseContentHash || undefined,
+      content: draft.content,
+      updatedAt: new Date().toISOString(),
+    });
+    atomicWriteJson(this.#fileOf(entry), entry);
+    return entry;
+  }
+
+  /** False when there was none. */
+  clearDraft(workspaceRoot: string, relPath: string): boolean {
+    const file = this.#fileOf({ workspaceRoot, relPath: normalizeRelPath(relPath) });
+    if (!existsSync(file)) return false;
+    rmSync(file);
+    return true;
+  }
+
+  /** Newest first. A draft that equals its document on disk has served, and is deleted unless `prune` is false. */
+  listForWorkspace(
+    workspaceRoot: string,
+    { prune = true, onlyRelPath }: { prune?: boolean; onlyRelPath?: string } = {},
+  ): DraftRecoveryEntry[] {
+    const relPath = onlyRelPath === undefined ? undefined : normalizeRelPath(onlyRelPath);
+    return this.#inWorkspace(workspaceRoot, relPath)
+      .filter((draft) => !(prune && pruneIfMatchesDisk(draft)))
+      .map(({ entry }) => entry)
+      .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt));
+  }
+
+  /** Deletes the drafts of everything in a folder, also those written while a folder above it was the workspace. */
+  clearWorkspaceDrafts(folder: string): number {
+    const root = canonicalizePath(folder);
+    const drafts = this.#readAll().filter(({ entry }) => isStrictlyInside(root, documentOf(entry)));
+    for (const { file } of drafts) rmSync(file);
+    return drafts.length;
+  }
+
+  /**
+   * Moves what was written while the vault was open to the workspace that the book is by itself.
+   * A draft of the same document that is as new or newer stays, and so does the vault's then.
+   */
+  migrateVaultBookDraftsToBookRoot(vaultRoot: string, bookFolder: string, bookRoot: string): number {
+    if (!bookFolder.trim()) return 0;
+    const prefix = `${bookFolder.replaceAll('\\', '/')}/`;
+    const times = new Map(this.#inWorkspace(bookRoot).map(({ entry }) => [entry.relPath, entry.updatedAt]));
+    let moved = 0;
+    for (const { file, entry } of this.#inWorkspace(vaultRoot)) {
+      if (!entry.relPath.startsWith(prefix)) continue;
+      const next = { ...entry, workspaceRoot: canonicalizePath(bookRoot), relPath: entry.relPath.slice(prefix.length) };
+      if ((times.get(next.relPath) ?? '') >= entry.updatedAt) continue;
+      try {
+        atomicWriteJson(this.#fileOf(next), next);
+        rmSync(file);
+        moved++;
+      } catch {} // The draft stays where it is and is found there the next time.
+    }
+    return moved;
+  }
+
+  /**
+   * Lets drafts follow their documents after renames inside a workspace: also those written while
+   * the book, or the vault around it, was open by itself. All of them move, or none does.
+   */
+  migrateRelPaths(workspaceRoot: string, pairs: readonly RenamePair[]): number {
+    const root = canonicalizePath(workspaceRoot);
+    const renames = pairs
+      .map(({ from, to }) => ({ from: normalizeRelPath(from), to: normalizeRelPath(to) }))
+      .filter(({ from, to }) => from !== to)
+      // A chapter's own rename counts before that of its folder.
+      .sort((a, b) => b.from.length - a.from.length)
+      .map(({ from, to }) => ({ from: slashed(join(root, from)), to: slashed(join(root, to)) }));
+    const follow = (path: string) => resolve(applyRenamedPairsToPath(slashed(path), renames));
+
+    const updatedAt = new Date().toISOString();
+    const moves = this.#readAll().flatMap(({ file, entry }) => {
+      const document = documentOf(entry);
+      const newDocument = follow(document);
+      if (newDocument === document) return [];
+      const newRoot = follow(canonicalizePath(entry.workspaceRoot));
+      const next = { ...entry, workspaceRoot: newRoot, relPath: slashed(relative(newRoot, newDocument)), updatedAt };
+      return [{ file, newFile: this.#fileOf(next), next }];
+    });
+    atomicWriteFiles(moves.map(({ newFile, next }) => [newFile, jsonText(next)]));
+    const written = new Set(moves.map(({ newFile }) => newFile));
+    for (const { file } of moves) if (!written.has(file)) rmSync(file, { force: true });
+    return moves.length;
+  }
+
+  #fileOf({ workspaceRoot, relPath }: Pick<DraftRecoveryEntry, 'workspaceRoot' | 'relPath'>): string {
+    const identity = `${normalizePathKey(workspaceRoot)}\0${relPath}`;
+    return join(this.#folder, `${createHash('sha256').update(identity).digest('hex')}.json`);
+  }
+
+  #inWorkspace(workspaceRoot: string, relPath?: string): StoredDraft[] {
+    const key = normalizePathKey(workspaceRoot);
+    const drafts = relPath === undefined ? this.#readAll() : this.#read(this.#fileOf({ workspaceRoot, relPath }));
+    return drafts.filter(({ entry }) => normalizePathKey(entry.workspaceRoot) === key);
+  }
+
+  #readAll(): StoredDraft[] {
+    if (!existsSync(this.#folder)) return [];
+    return readdirSync(this.#folder, { withFileTypes: true })
+      .filter((found) => found.isFile() && found.name.endsWith('.json'))
+      .flatMap(({ name }) => this.#read(join(this.#folder, name)));
+  }
+
+  /** Nothing when there is no draft in the file. */
+  #read(file: string): StoredDraft[] {
+    try {
+      const raw: unknown = JSON.parse(readFileSync(file, 'utf8'));
+      if (!isPlainObject(raw)) return [];
+      const { workspaceRoot, relPath, baseContentHash, content, updatedAt } = raw;
+      if (typeof workspaceRoot !== 'string' || typeof relPath !== 'string') return [];
+      if (typeof content !== 'string' || typeof updatedAt !== 'string') return [];
+      const entry = withoutUndefined({
+        workspaceRoot,
+        relPath: normalizeRelPath(relPath),
+        baseContentHash: typeof baseContentHash === 'string' ? baseContentHash : undefined,
+        content,
+        updatedAt,
+      });
+      return [{ file, entry }];
+    } catch {
+      return [];
+    }
+  }
+}
+
+function normalizeRelPath(relPath: string): string {
+  const segments = String(relPath)
+    .replaceAll('\0', '')
+    .split(/[/\\]+/)
+    .filter(Boolean);
+  if (segments.length === 0 || segments.includes('.') || segments.includes('..')) {
+    throw new Error(`Invalid draft relPath: ${relPath}`);
+  }
+  return segments.join('/');
+}
+
+const documentOf = ({ workspaceRoot, relPath }: DraftRecoveryEntry) => join(canonicalizePath(workspaceRoot), relPath);
+
+const slashed = (path: string) => path.replaceAll(sep, '/');
+
+/** Deletes a draft whose text is the document's, unless a link on the way makes that doubtful. */
+function pruneIfMatchesDisk({ file, entry }: StoredDraft): boolean {
+  try {
+    const root = canonicalizePath(entry.workspaceRoot);
+    const document = documentOf(entry);
+    assertNoSymlinkInChain(root, document);
+    if (!lstatSync(document).isFile() || !isStrictlyInside(root, realPath(document))) return false;
+    if (readFileSync(document, 'utf8') !== entry.content) return false;
+    rmSync(file);
+    return true;
+  } catch {
+    return false;
+  }
+}

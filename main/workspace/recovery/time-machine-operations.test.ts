@@ -1,0 +1,67 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { ScriptedHost } from '../../../host/scripted';
+import { MainWindowManager } from '../../app/windows';
+import { IpcRegistry } from '../../ipc';
+import { realPath } from '../paths/paths';
+import { BookTimeMachineService } from './time-machine';
+import { registerTimeMachineIpcHandlers } from './time-machine-operations';
+
+let home: string;
+let service: BookTimeMachineService;
+let host: ScriptedHost;
+const done = (data: unknown) => ({ ok: true, data });
+
+beforeEach(() => {
+  home = realPath(mkdtempSync(join(tmpdir(), 'versions-')));
+  for (const book of ['甲', '乙']) {
+    mkdirSync(join(home, '书库', book, '正文'), { recursive: true });
+    writeFileSync(join(home, '书库', book, '正文/a.md'), '现在');
+  }
+  service = new BookTimeMachineService(join(home, 'time-machine'));
+  host = new ScriptedHost();
+  const getActiveWorkspaceRoot = () => join(home, '书库');
+  const windows = new MainWindowManager({ host, getActiveWorkspaceRoot, onAllApprovedForQuit: () => {} });
+  registerTimeMachineIpcHandlers(new IpcRegistry(host, () => windows.mainWindow), {
+    windows,
+    timeMachine: service,
+  });
+  windows.createMainWindow('dark');
+  windows.openPopoutWindow(getActiveWorkspaceRoot(), '甲/正文/a.md', '一');
+  const workspaceRoot = getActiveWorkspaceRoot();
+  windows.openBoardPopoutWindow({ workspaceRoot, bookId: '甲', bookRoot: join(workspaceRoot, '甲') });
+});
+afterEach(() => {
+  service.closeAll();
+  rmSync(home, { recursive: true });
+});
+
+test('a window keeps, lists and restores versions of its own book, by workspace paths too', async () => {
+  const [main, popout, board] = host.opened;
+  const ask = (window = main!, channel = '', sent = {}) => host.request(window, `timeMachine:${channel}`, sent);
+  const chapter = { bookId: '甲', relPath: '甲/正文/a.md' };
+  const kept = await ask(popout, 'record', { ...chapter, content: '从前', trigger: 'save' });
+  expect(kept).toMatchObject(done({ relPath: '正文/a.md', trigger: 'save' }));
+  const { data } = kept as { data: { id: string } };
+  expect(await ask(main, 'list', { ...chapter, limit: 120 })).toEqual(done([data]));
+  expect(await ask(main, 'list', { ...chapter, bookId: '乙' })).toEqual(done([]));
+  expect(await ask(popout, 'get', { bookId: '乙', snapshotId: data.id })).toMatchObject({
+    code: 'FORBIDDEN_BOOK_SCOPE',
+  });
+  const restore = { bookId: '甲', snapshotId: data.id, currentEditorContent: '未存' };
+  expect(await ask(popout, 'restore', restore)).toMatchObject(done({ restoredContent: '从前' }));
+  expect(readFileSync(join(home, '书库/甲/正文/a.md'), 'utf8')).toBe('从前');
+
+  const other = service.recordSnapshot({
+    bookRoot: join(home, '书库/甲'),
+    relPath: '正文/b.md',
+    content: '别章',
+    trigger: 'save',
+  });
+  const restoreOther = { bookId: '甲', snapshotId: other!.id };
+  expect(await ask(popout, 'restore', restoreOther)).toMatchObject({ code: 'FORBIDDEN_PATH' });
+  expect(await ask(board, 'restore', restore)).toMatchObject({ code: 'FORBIDDEN_WINDOW' });
+  expect(await ask(main, 'restore', restoreOther)).toMatchObject(done({ relPath: '正文/b.md' }));
+});

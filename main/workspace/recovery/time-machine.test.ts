@@ -1,0 +1,183 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import Database from 'better-sqlite3';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { realPath } from '../paths/paths';
+import { BookTimeMachineService, normalizeManuscriptPathOrPrefix } from './time-machine';
+
+let home: string;
+let book: string;
+let history: BookTimeMachineService;
+const CHAPTER = '正文/第一卷/第1章.md';
+
+beforeEach(() => {
+  home = realPath(mkdtempSync(join(tmpdir(), 'time-machine-')));
+  book = makeBook('甲');
+  history = new BookTimeMachineService(join(home, 'time-machine'));
+});
+afterEach(() => {
+  history.closeAll();
+  rmSync(home, { recursive: true });
+});
+
+function makeBook(name: string): string {
+  mkdirSync(join(home, name, '正文/第一卷'), { recursive: true });
+  return join(home, name);
+}
+const save = (content: string, relPath = CHAPTER, bookRoot = book) =>
+  history.recordSnapshot({ bookRoot, relPath, content, trigger: 'save' });
+const texts = (relPath = CHAPTER, bookRoot = book) =>
+  history.listSnapshots(bookRoot, relPath).map(({ id }) => history.getSnapshot(bookRoot, id)?.content);
+const leftovers = () =>
+  readdirSync(join(home, 'time-machine')).filter((name) => /\.old-[^.]*(?<!-wal|-shm)$/.test(name));
+
+test.each([
+  ['正文\\第一卷//a.md', '正文/第一卷/a.md'],
+  ['甲/正文/a.md', '正文/a.md'],
+  ['乙/正文/a.md', null],
+  ['正文', null],
+  ['甲/正文', null],
+  ['正文/../a.md', null],
+  ['大纲/a.md', null],
+])('%s is kept as %s', (path, kept) => {
+  expect(normalizeManuscriptPathOrPrefix(book, path)).toBe(kept);
+});
+
+describe('keeping versions', () => {
+  test('passes over what the newest version holds, unless it is about to be overwritten', () => {
+    expect(save('一 二')).toMatchObject({ relPath: CHAPTER, wordCount: 2, trigger: 'save' });
+    expect(save('一 二')).toBeNull();
+    save('三');
+    save('一 二');
+    expect(
+      history.recordSnapshot({ bookRoot: book, relPath: CHAPTER, content: '一 二', trigger: 'ai_before_write' }),
+    ).not.toBeNull();
+    expect(texts()).toEqual(['一 二', '一 二', '三', '一 二']);
+    expect(save('纲', '大纲/a.md')).toBeNull();
+    expect(save('文', '正文/a.txt')).toBeNull();
+  });
+
+  test('ends at two hundred for each chapter', () => {
+    save('别的', '正文/b.md');
+    for (let version = 0; version <= 200; version++) save(`${version}`);
+    expect(history.listSnapshots(book, CHAPTER, 999)).toHaveLength(200);
+    expect(texts().at(0)).toBe('200');
+    expect(texts('正文/b.md')).toEqual(['别的']);
+  });
+
+  test('works for more books than may be open at once', () => {
+    const books = Array.from({ length: 10 }, (_, index) => makeBook(`书${index}`));
+    for (const root of books) save(root, CHAPTER, root);
+    for (const root of books) expect(texts(CHAPTER, root)).toEqual([root]);
+    // Only an open database has its log beside it.
+    expect(readdirSync(join(home, 'time-machine')).filter((name) => name.endsWith('-wal'))).toHaveLength(8);
+  });
+});
+
+describe('restoring', () => {
+  const file = () => join(book, CHAPTER);
+
+  test('keeps the chapter and the unsaved text first', () => {
+    const { id } = save('旧')!;
+    writeFileSync(file(), '新');
+    const { backupSnapshot, ...answer } = history.restoreSnapshot(book, id, { currentEditorContent: '更新' });
+    expect(answer).toMatchObject({ restoredContent: '旧', relPath: CHAPTER, snapshot: { id, content: '旧' } });
+    expect(readFileSync(file(), 'utf8')).toBe('旧');
+    expect(texts()).toEqual(['更新', '新', '旧']);
+    expect(history.getSnapshot(book, backupSnapshot!.id)?.content).toBe('更新');
+  });
+
+  test('brings back a deleted chapter with its folder', () => {
+    const { id } = save('旧')!;
+    rmSync(join(book, '正文'), { recursive: true });
+    expect(history.restoreSnapshot(book, id).backupSnapshot).toBeNull();
+    expect(readFileSync(file(), 'utf8')).toBe('旧');
+  });
+
+  test('refuses links and leaves a text in another encoding as it is', () => {
+    const { id } = save('旧')!;
+    const gbk = Buffer.from([0xc4, 0xe3]);
+    writeFileSync(file(), gbk);
+    expect(() => history.restoreSnapshot(book, id)).toThrow(expect.objectContaining({ code: 'INVALID_CONTENT' }));
+    expect(readFileSync(file())).toEqual(gbk);
+    renameSync(file(), join(book, 'elsewhere.md'));
+    symlinkSync(join(book, 'elsewhere.md'), file());
+    expect(() => history.restoreSnapshot(book, id)).toThrow('禁止向符号链接恢复时光机快照');
+    expect(() => history.restoreSnapshot(book, 'nobody')).toThrow('找不到指定的时光机历史快照');
+  });
+});
+
+describe('versions follow', () => {
+  test('renamed folders and chapters, also when chapters take each other’s names', () => {
+    save('一', '正文/第一卷/1.md');
+    save('二', '正文/第一卷/2.md');
+    save('续', '正文/第一卷续/1.md');
+    const moved = history.migratePaths(book, [
+      { from: '正文/第一卷/1.md', to: '正文/第一卷/2.md' },
+      { from: '正文/第一卷/2.md', to: '正文/第一卷/3.md' },
+    ]);
+    expect(moved).toBe(2);
+    history.migratePaths(book, [{ from: '正文/第一卷', to: '正文/"上"卷' }]);
+    expect(texts('正文/"上"卷/2.md')).toEqual(['一']);
+    expect(texts('正文/"上"卷/3.md')).toEqual(['二']);
+    expect(texts('正文/第一卷续/1.md')).toEqual(['续']);
+  });
+
+  test.each([
+    ['open', 1],
+    ['closed', 1],
+    ['read by somebody else', 2],
+  ])('a renamed book while the database is %s', (state, setAside) => {
+    const other = makeBook('乙');
+    save('死去的书', CHAPTER, other);
+    rmSync(other, { recursive: true });
+    save('甲的历史');
+    if (state === 'closed') history.closeAll();
+    const reader = state.startsWith('read') ? readEveryDatabase() : [];
+    renameSync(book, other);
+    expect(history.migrateBookRoot(book, other)).toBe(true);
+    for (const database of reader) database.close();
+    expect(texts(CHAPTER, other).at(0)).toBe('甲的历史');
+    expect(texts(CHAPTER, other)).not.toContain('死去的书');
+    expect(leftovers()).toHaveLength(setAside);
+
+    expect(texts(CHAPTER, makeBook('甲'))).toEqual([]);
+  });
+
+  /** Holds on to an old state of each database, as a backup program may. */
+  function readEveryDatabase() {
+    const folder = join(home, 'time-machine');
+    const readers = readdirSync(folder)
+      .filter((name) => name.endsWith('.sqlite'))
+      .map((name) => new Database(join(folder, name)));
+    for (const reader of readers) {
+      reader.exec('BEGIN');
+      reader.prepare('SELECT count(*) FROM snapshots').get();
+    }
+    save('中间');
+    save('甲的历史');
+    return readers;
+  }
+});
+
+test('a new book does not get the history of an earlier one at its path, which is kept', () => {
+  save('死去的书');
+  history.setLeftoverAside(book);
+  expect(texts()).toEqual([]);
+  const [old] = leftovers();
+  const kept = new Database(join(home, 'time-machine', old!));
+  expect(kept.prepare('SELECT content FROM snapshots').pluck().all()).toEqual(['死去的书']);
+  kept.close();
+  expect(existsSync(join(home, 'time-machine', `${old}-wal`))).toBe(false);
+});

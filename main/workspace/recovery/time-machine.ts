@@ -1,0 +1,203 @@
+import { createHash } from 'node:crypto';
+import { existsSync, lstatSync, mkdirSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import type {
+  SnapshotRecordRequest,
+  SnapshotRestoreResult,
+  TimeMachineSnapshot,
+  TimeMachineSnapshotContent,
+} from '#shared/records/time-machine';
+import type { RenamePair } from '#shared/records/workspace';
+import { SandboxError } from '../../errors';
+import { atomicWriteInsideRoot } from '../book-files';
+import { resolveBookRoot } from '../modes';
+import { assertNoSymlinkInChain, assertSafePathInput } from '../paths/path-guards';
+import { canonicalizePath, isStrictlyInside, normalizePathKey, statIfThere } from '../paths/paths';
+import { readDocumentText } from '../paths/targets';
+import {
+  absorbLog,
+  ChapterHistory,
+  copyDatabase,
+  MAX_SNAPSHOTS_PER_CHAPTER,
+  renameDatabase,
+  setDatabaseAside,
+} from './chapter-history';
+
+const MAX_OPEN_TIME_MACHINE_DBS = 8;
+
+/**
+ * The past versions of every chapter, in one database for each book. Databases are named by the
+ * book's path and lie outside the books, so they have to follow when a book's folder is renamed.
+ */
+export class BookTimeMachineService {
+  readonly #folder: string;
+  /** By the book's path key, the least recently used first. */
+  readonly #open = new Map<string, ChapterHistory>();
+
+  constructor(folder: string) {
+    this.#folder = resolve(folder);
+  }
+
+  /**
+   * Keeps a version. Null when nothing was kept: for a path that is no chapter, and for the text that
+   * the newest version holds already, unless that is about to be overwritten.
+   */
+  recordSnapshot(input: { bookRoot: string } & SnapshotRecordRequest): TimeMachineSnapshot | null {
+    const realBook = resolveRealBookRoot(input.bookRoot);
+    const relPath = normalizeManuscriptRelPath(realBook, input.relPath);
+    if (!relPath) return null;
+    return this.#historyOf(realBook).record(relPath, input.content ?? '', input.trigger);
+  }
+
+  /** Newest first. */
+  listSnapshots(bookRoot: string, relPath: string, limit = 100): TimeMachineSnapshot[] {
+    const realBook = resolveRealBookRoot(bookRoot);
+    const chapter = normalizeManuscriptRelPath(realBook, relPath);
+    if (!chapter) return [];
+    const count = Math.min(Math.max(Math.trunc(limit) || 1, 1), MAX_SNAPSHOTS_PER_CHAPTER);
+    return this.#historyOf(realBook).list(chapter, count);
+  }
+
+  getSnapshot(bookRoot: string, snapshotId: string): TimeMachineSnapshotContent | null {
+    return this.#historyOf(resolveRealBookRoot(bookRoot)).get(snapshotId);
+  }
+
+  /**
+   * Puts a version back onto its chapter. What the chapter holds is kept as a version first, and so
+   * is what the writer has not saved yet.
+   */
+  restoreSnapshot(
+    bookRoot: string,
+    snapshotId: string,
+    { currentEditorContent }: { currentEditorContent?: string } = {},
+  ): SnapshotRestoreResult {
+    const realBook = resolveRealBookRoot(bookRoot);
+    const history = this.#historyOf(realBook);
+    const snapshot = history.get(snapshotId);
+    if (!snapshot) throw new SandboxError('SNAPSHOT_NOT_FOUND', '找不到指定的时光机历史快照');
+    const { relPath, content, contentHash } = snapshot;
+    const target = join(realBook, relPath);
+    assertRestorable(realBook, target);
+
+    const onDisk = statIfThere(target)?.isFile() ? readDocumentText(target, relPath) : null;
+    let backupSnapshot = onDisk === null ? null : history.record(relPath, onDisk, 'before_restore');
+    if (typeof currentEditorContent === 'string' && currentEditorContent !== onDisk) {
+      backupSnapshot = history.record(relPath, currentEditorContent, 'before_restore');
+    }
+    atomicWriteInsideRoot(realBook, target, content);
+    return { snapshot, backupSnapshot, restoredContent: content, relPath, contentHash };
+  }
+
+  /** Lets versions follow renamed chapters and folders; chapters may take each other's names. Answers how many did. */
+  migratePaths(bookRoot: string, pairs: readonly RenamePair[]): number {
+    const realBook = resolveRealBookRoot(bookRoot);
+    if (!existsSync(this.#fileOf(realBook))) return 0;
+    const renamed = new Map<string, string>();
+    for (const pair of pairs) {
+      const from = normalizeManuscriptPathOrPrefix(realBook, pair.from);
+      const to = normalizeManuscriptPathOrPrefix(realBook, pair.to);
+      if (from && to && from !== to) renamed.set(from, to);
+    }
+    return renamed.size > 0 ? this.#historyOf(realBook).movePaths(renamed) : 0;
+  }
+
+  /**
+   * Lets a book's history follow its renamed folder. What another book left under the new path is set
+   * aside. False when there is no history to follow.
+   */
+  migrateBookRoot(oldBookRoot: string, newBookRoot: string): boolean {
+    const [oldFile, newFile] = [this.#fileOf(oldBookRoot), this.#fileOf(newBookRoot)];
+    if (oldFile === newFile) return false;
+    this.setLeftoverAside(newBookRoot);
+    this.closeBook(oldBookRoot);
+    if (!existsSync(oldFile)) return false;
+    if (absorbLog(oldFile)) {
+      renameDatabase(oldFile, newFile);
+    } else {
+      // Somebody else reads it and keeps it from being moved: a whole copy goes on instead.
+      copyDatabase(oldFile, newFile);
+      setDatabaseAside(oldFile);
+    }
+    return true;
+  }
+
+  /** For a new book: the history that an earlier book left under its path is kept, but is not its own. */
+  setLeftoverAside(bookRoot: string): void {
+    this.closeBook(bookRoot);
+    const file = this.#fileOf(bookRoot);
+    if (existsSync(file)) setDatabaseAside(file);
+  }
+
+  closeBook(bookRoot: string): void {
+    this.#close(keyOf(bookRoot));
+  }
+
+  closeAll(): void {
+    for (const key of [...this.#open.keys()]) this.#close(key);
+  }
+
+  #historyOf(realBook: string): ChapterHistory {
+    const key = keyOf(realBook);
+    let history = this.#open.get(key);
+    this.#open.delete(key);
+    if (!history) {
+      for (const leastUsed of this.#open.keys()) {
+        if (this.#open.size < MAX_OPEN_TIME_MACHINE_DBS) break;
+        this.#close(leastUsed);
+      }
+      mkdirSync(this.#folder, { recursive: true });
+      history = new ChapterHistory(this.#fileOf(realBook));
+    }
+    this.#open.set(key, history);
+    return history;
+  }
+
+  #close(key: string): void {
+    this.#open.get(key)?.close();
+    this.#open.delete(key);
+  }
+
+  #fileOf(bookRoot: string): string {
+    return join(this.#folder, `${createHash('sha256').update(keyOf(bookRoot)).digest('hex').slice(0, 16)}.sqlite`);
+  }
+}
+
+/** Also for a folder that is gone, whose parent may have been reached through a link. */
+const keyOf = (bookRoot: string) =>
+  normalizePathKey(join(canonicalizePath(dirname(resolve(bookRoot))), basename(resolve(bookRoot))));
+
+function resolveRealBookRoot(bookRoot: string): string {
+  assertSafePathInput(bookRoot, '作品目录');
+  return resolveBookRoot(bookRoot);
+}
+
+/**
+ * A path below the manuscript folder, from the book. It may come with the book's own folder in front,
+ * as a vault names it; null for any other path.
+ */
+export function normalizeManuscriptPathOrPrefix(realBook: string, rawPath: unknown): string | null {
+  if (typeof rawPath !== 'string' || !rawPath.trim() || rawPath.includes('\0')) return null;
+  const parts = rawPath.split(/[/\\]+/).filter(Boolean);
+  if (parts.some((part) => part.startsWith('.'))) return null;
+  if (parts[0] !== MANUSCRIPT_DIR_NAME && parts[0] === basename(realBook)) parts.shift();
+  return parts[0] === MANUSCRIPT_DIR_NAME && parts.length > 1 ? parts.join('/') : null;
+}
+
+function normalizeManuscriptRelPath(realBook: string, rawPath: unknown): string | null {
+  const path = normalizeManuscriptPathOrPrefix(realBook, rawPath);
+  return path && /\.md$/i.test(path) ? path : null;
+}
+
+function assertRestorable(realBook: string, target: string): void {
+  const folder = join(realBook, MANUSCRIPT_DIR_NAME);
+  assertNoSymlinkInChain(realBook, folder);
+  const manuscript = canonicalizePath(folder);
+  if (!isStrictlyInside(manuscript, target)) {
+    throw new SandboxError('PATH_TRAVERSAL', '时光机仅允许恢复 正文/ 目录内的章节文件');
+  }
+  if (lstatSync(target, { throwIfNoEntry: false })?.isSymbolicLink()) {
+    throw new SandboxError('SYMLINK_FORBIDDEN', '禁止向符号链接恢复时光机快照');
+  }
+  assertNoSymlinkInChain(manuscript, target);
+}

@@ -1,0 +1,119 @@
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { ScriptedHost, type ScriptedWindow } from '../../../host/scripted';
+import { AppSettingsStore, type PopoutBinding } from '../../app';
+import { IpcRegistry } from '../../ipc';
+import { realPath } from '../paths/paths';
+import { DraftRecoveryStore } from '../recovery/drafts';
+import { registerSessionIpcHandlers } from './session-operations';
+import { WorkspaceSessionStore } from './sessions';
+
+let folder: string;
+let vault: string;
+let book: string;
+let activeRoot: string | null;
+let host: ScriptedHost;
+let main: ScriptedWindow;
+let settings: AppSettingsStore;
+const bindings = new Map<number, PopoutBinding>();
+
+beforeEach(() => {
+  folder = realPath(mkdtempSync(join(tmpdir(), 'sessions-')));
+  vault = join(folder, '书库');
+  book = join(vault, '甲');
+  mkdirSync(join(book, '正文'), { recursive: true });
+  writeFileSync(join(book, '正文', 'a.md'), '');
+  activeRoot = vault;
+  host = new ScriptedHost();
+  main = openWindow();
+  settings = new AppSettingsStore(join(folder, 'settings.json'));
+  const ipc = new IpcRegistry(host, () => main);
+  registerSessionIpcHandlers(ipc, {
+    windows: {
+      isMainWindowSender: (pageId) => pageId === main.pageId,
+      getPopoutBinding: (pageId) => bindings.get(pageId) ?? null,
+      getWorkspaceRootForSender: (pageId) => bindings.get(pageId)?.workspaceRoot ?? activeRoot,
+    },
+    drafts: new DraftRecoveryStore(join(folder, 'draft-recovery')),
+    sessions: new WorkspaceSessionStore(join(folder, 'workspace-sessions.json')),
+    settings,
+  });
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+function openWindow(binding?: PopoutBinding): ScriptedWindow {
+  const window = host.openWindow();
+  if (binding) bindings.set(window.pageId, binding);
+  return window;
+}
+const ask = (window: ScriptedWindow, channel: string, sent?: unknown) => host.request(window, channel, sent);
+const done = (data: unknown) => ({ ok: true, data });
+const refused = (code: string) => expect.objectContaining({ ok: false, code });
+const pathsOf = async (window: ScriptedWindow) =>
+  ((await ask(window, 'drafts:listForWorkspace')) as { data: { relPath: string }[] }).data.map(
+    ({ relPath }) => relPath,
+  );
+
+test('a document’s window reaches the draft of that document alone', async () => {
+  const relPath = '甲/正文/a.md';
+  const popout = openWindow({ kind: 'file', workspaceRoot: vault, bookRoot: book, relPath });
+  await ask(main, 'drafts:save', { relPath: '甲/正文/b.md', content: 'b' });
+  expect(await ask(popout, 'drafts:save', { relPath: '甲\\正文\\a.md', content: 'a' })).toMatchObject(
+    done({ relPath }),
+  );
+  expect(await pathsOf(popout)).toEqual([relPath]);
+  expect((await pathsOf(main)).sort()).toEqual([relPath, '甲/正文/b.md']);
+  expect(await ask(popout, 'drafts:clear', { relPath: '甲/正文/b.md' })).toEqual(refused('FORBIDDEN_PATH'));
+  expect(await ask(popout, 'drafts:clear', { relPath })).toEqual(done({ cleared: true }));
+
+  const board = openWindow({ kind: 'board', workspaceRoot: vault, bookRoot: book });
+  expect(await ask(board, 'drafts:listForWorkspace')).toEqual(refused('FORBIDDEN_WINDOW'));
+  expect(await ask(board, 'session:load')).toEqual(refused('FORBIDDEN_WINDOW'));
+  const loose = openWindow({ kind: 'file', workspaceRoot: vault, bookRoot: null, relPath: 'x.md' });
+  expect(await ask(loose, 'drafts:save', { relPath: 'x.md', content: '' })).toEqual(refused('FORBIDDEN_BOOK_SCOPE'));
+});
+
+test('refuses a page that believes another workspace open', async () => {
+  for (const [channel, sent] of [
+    ['drafts:save', { workspaceRoot: book, relPath: 'a.md', content: '' }],
+    ['drafts:listForWorkspace', book],
+    ['session:load', book],
+  ] as const) {
+    expect(await ask(main, channel, sent)).toEqual(refused('STALE_WORKSPACE'));
+  }
+  activeRoot = null;
+  expect(await ask(main, 'session:load')).toEqual(refused('NO_WORKSPACE_OPEN'));
+});
+
+test('keeps drafts while the drive of the workspace is gone', async () => {
+  const draft = { workspaceRoot: vault, relPath: '甲/正文/a.md', content: '未保存' };
+  renameSync(vault, `${vault}-unplugged`);
+  expect(await ask(main, 'drafts:save', draft)).toMatchObject(done(draft));
+  expect(await ask(main, 'drafts:save', { ...draft, workspaceRoot: book })).toMatchObject({ ok: false });
+  renameSync(`${vault}-unplugged`, vault);
+  expect(await pathsOf(main)).toEqual([draft.relPath]);
+});
+
+test('a book opened by itself finds what was left in the vault', async () => {
+  settings.recordRecentWorkspace({ path: vault, name: '书库', mode: 'vault' });
+  await ask(main, 'drafts:save', { relPath: '甲/正文/a.md', content: '未保存' });
+  const session = { activeBookId: '甲', openRelPaths: ['甲/正文/a.md'], activeRelPath: '甲/正文/a.md', viewStates: {} };
+  await ask(main, 'session:save', session);
+  activeRoot = book;
+  expect(await pathsOf(main)).toEqual(['正文/a.md']);
+  expect(await ask(main, 'session:load')).toMatchObject(done({ activeBookId: '.', activeRelPath: '正文/a.md' }));
+});
+
+test('lists the templates of the named book with those of the vault', async () => {
+  for (const root of [vault, book]) {
+    mkdirSync(join(root, '模板'));
+    writeFileSync(join(root, '模板', 'a.md'), '');
+  }
+  const sources = async (sent?: object) =>
+    ((await ask(main, 'workspace:listTemplates', sent)) as { data: { source: string }[] }).data.map((t) => t.source);
+  expect(await sources()).toEqual(['workspace']);
+  expect(await sources({ bookId: '甲' })).toEqual(['book', 'workspace']);
+  expect(await ask(main, 'workspace:listTemplates', { bookId: '乙' })).toEqual(refused('BOOK_NOT_FOUND'));
+});

@@ -1,0 +1,100 @@
+import { readFileSync } from 'node:fs';
+import { resolve } from 'node:path';
+import type { SessionSaveRequest, ViewState, WorkspaceSession } from '#shared/records/workspace';
+import { isPlainObject, trimmedText } from '#shared/values';
+import { atomicWriteJson } from '../../atomic-write';
+import { canonicalizePath, normalizePathKey } from '../paths/paths';
+
+const MAX_SESSIONS = 24;
+
+/**
+ * What the main window had open in each workspace, for the last 24 workspaces. What cannot be read
+ * counts as absent.
+ */
+export class WorkspaceSessionStore {
+  readonly #file: string;
+
+  constructor(file: string) {
+    this.#file = resolve(file);
+  }
+
+  loadSession(workspaceRoot: string): WorkspaceSession | null {
+    return this.#readAll().get(normalizePathKey(workspaceRoot)) ?? null;
+  }
+
+  saveSession(request: SessionSaveRequest & { workspaceRoot: string }): WorkspaceSession {
+    const session = sanitizeSession({ ...request, updatedAt: undefined }, canonicalizePath(request.workspaceRoot));
+    const sessions = this.#readAll().set(normalizePathKey(session.workspaceRoot), session);
+    const latest = [...sessions].sort(([, a], [, b]) => b.updatedAt.localeCompare(a.updatedAt)).slice(0, MAX_SESSIONS);
+    atomicWriteJson(this.#file, { version: 1, sessions: Object.fromEntries(latest) });
+    return session;
+  }
+
+  /** The session of a book that is opened by itself; the first time, its part of the vault's session. */
+  migrateVaultBookSessionToBookRoot(vaultRoot: string, bookFolder: string, bookRoot: string): WorkspaceSession | null {
+    const own = this.loadSession(bookRoot);
+    const vault = this.loadSession(vaultRoot);
+    if (own || !vault || !bookFolder.trim()) return own;
+
+    const prefix = `${bookFolder.replaceAll('\\', '/')}/`;
+    const inBook = (path: string) => (path.startsWith(prefix) && path !== prefix ? [path.slice(prefix.length)] : []);
+    const openRelPaths = vault.openRelPaths.flatMap(inBook);
+    const [activeRelPath = null] = [...inBook(vault.activeRelPath ?? ''), ...openRelPaths];
+    const viewStates = Object.fromEntries(
+      Object.entries(vault.viewStates).flatMap(([path, state]) => inBook(path).map((own) => [own, state] as const)),
+    );
+    if (!activeRelPath && Object.keys(viewStates).length === 0) return null;
+    return this.saveSession({ workspaceRoot: bookRoot, activeBookId: '.', openRelPaths, activeRelPath, viewStates });
+  }
+
+  /** By root key, which is worked out anew: a root may have become reachable, or a link. */
+  #readAll(): Map<string, WorkspaceSession> {
+    const sessions = new Map<string, WorkspaceSession>();
+    for (const raw of readStoredSessions(this.#file)) {
+      const root = isPlainObject(raw) && trimmedText(raw.workspaceRoot);
+      if (root) sessions.set(normalizePathKey(root), sanitizeSession(raw, root));
+    }
+    return sessions;
+  }
+}
+
+function readStoredSessions(file: string): unknown[] {
+  try {
+    const stored: unknown = JSON.parse(readFileSync(file, 'utf8'));
+    return isPlainObject(stored) && isPlainObject(stored.sessions) ? Object.values(stored.sessions) : [];
+  } catch {
+    return [];
+  }
+}
+
+function sanitizeSession(raw: { [K in keyof WorkspaceSession]?: unknown }, workspaceRoot: string): WorkspaceSession {
+  const openRelPaths = Array.isArray(raw.openRelPaths) ? raw.openRelPaths.flatMap((path) => slashed(path) ?? []) : [];
+  const viewStates = Object.entries(isPlainObject(raw.viewStates) ? raw.viewStates : {})
+    .filter((entry): entry is [string, Record<string, unknown>] => entry[0] !== '' && isPlainObject(entry[1]))
+    .map(([path, state]): [string, ViewState] => [
+      path,
+      {
+        anchor: Math.floor(position(state.anchor)),
+        head: Math.floor(position(state.head)),
+        scrollTop: Math.round(position(state.scrollTop)),
+        ...firstInSight(state.firstInSight),
+      },
+    ]);
+  return {
+    workspaceRoot,
+    activeBookId: trimmedText(raw.activeBookId) ?? null,
+    openRelPaths: [...new Set(openRelPaths)],
+    activeRelPath: slashed(raw.activeRelPath) ?? null,
+    viewStates: Object.fromEntries(viewStates),
+    updatedAt: typeof raw.updatedAt === 'string' ? raw.updatedAt : new Date().toISOString(),
+  };
+}
+
+function firstInSight(raw: unknown): Pick<ViewState, 'firstInSight'> {
+  if (!isPlainObject(raw) || !Number.isFinite(raw.top)) return {};
+  return { firstInSight: { from: Math.floor(position(raw.from)), top: Math.round(raw.top as number) } };
+}
+
+const slashed = (path: unknown) => (typeof path === 'string' && path.trim() ? path.replaceAll('\\', '/') : undefined);
+
+const position = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? Math.max(0, value) : 0);

@@ -1,0 +1,42 @@
+import { join } from 'node:path';
+import { BOOK_CONFIG_DIR, CARDS_CONFIG_FILENAME } from '#shared/book-folder';
+import type { WorkspaceChangeEvent } from '#shared/records/workspace';
+import type { PopoutBinding } from '../../app';
+import { assertInsideBook, verifyUnredirectedDir } from '../paths/access';
+import { isSameOrInside, samePathString } from '../paths/paths';
+import { relPathFrom } from '../paths/rel-paths';
+
+/**
+ * What a window may hear of changes on the disk: the main window all of its workspace (its binding
+ * is none), a document's window its document, a board's window its book. The folders of a binding
+ * that is no longer what it was say nothing.
+ */
+export function selectEventsForWindow(
+  events: readonly WorkspaceChangeEvent[],
+  binding: PopoutBinding | null,
+  activeRoot: string | null,
+): WorkspaceChangeEvent[] {
+  const root = binding ? binding.workspaceRoot : activeRoot;
+  if (!root) return [];
+  const ofWorkspace = events.flatMap((event) => {
+    const relPath = relPathFrom(root, event.workspaceRoot, event.relPath);
+    return relPath === null ? [] : [{ ...event, relPath, workspaceRoot: root }];
+  });
+  if (!binding || ofWorkspace.length === 0) return ofWorkspace;
+  const workspace = verifyUnredirectedDir(binding.workspaceRoot);
+  const book = binding.bookRoot && verifyUnredirectedDir(binding.bookRoot);
+  if (!workspace || !book || !isSameOrInside(workspace, book)) return [];
+
+  // Hidden files are no documents, but the board shows the book's cards.
+  const cards = join(book, BOOK_CONFIG_DIR, CARDS_CONFIG_FILENAME);
+  return ofWorkspace.filter(({ relPath }) => {
+    if (binding.kind === 'file' && relPath !== binding.relPath) return false;
+    if (binding.kind === 'board' && samePathString(join(workspace, relPath), cards)) return true;
+    try {
+      assertInsideBook(workspace, book, relPath, '');
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}

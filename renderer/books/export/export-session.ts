@@ -1,0 +1,187 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { ExportFormat, ExportPreview, ExportResult, ExportVolumeChoice } from '#shared/records/export';
+import type { ExportTitleMode } from '#shared/records/settings';
+import type { WorkspaceBook, WorkspaceMode } from '#shared/records/workspace';
+import { answered, newestOnly } from '../../state/bridge';
+import { toWorkspaceRelPath } from '../../state/workspace-path';
+import { useWorkspaceStore } from '../../state/workspace-store';
+
+export interface UnsavedChapter {
+  /** From the workspace's root. */
+  relPath: string;
+  title: string;
+  /** Only a window of its own can save it. */
+  isPopoutOnly: boolean;
+}
+
+/** What is printed into the file beside the chapters. */
+export interface ExportDetails {
+  title: string;
+  author: string;
+  format: ExportFormat;
+}
+
+const NOTHING: ExportPreview = { volumeCount: 0, chapterCount: 0, wordCount: 0, chapters: [] };
+const NO_VOLUME = '请至少勾选一个分卷，或选择「整书导出」。';
+
+/**
+ * What of a book is exported and how far that has come. The chapters go out as they are on the disk,
+ * so the writer is asked first when some of them have unsaved text in any window.
+ */
+export function useExportSession(book: WorkspaceBook, mode: WorkspaceMode) {
+  const { bookRoot, id: bookId } = book;
+  const store = useWorkspaceStore.getState;
+  const api = globalThis.novelApi;
+
+  const [titleMode, setTitleMode] = useState(() => store().settings?.exportTitleMode ?? 'smart_dedupe');
+  const [isWholeBook, setIsWholeBook] = useState(true);
+  /** Null until they are known. */
+  const [volumes, setVolumes] = useState<ExportVolumeChoice[] | null>(null);
+  const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
+  const [preview, setPreview] = useState<ExportPreview | null>(null);
+  const [previewError, setPreviewError] = useState<string | null>(null);
+  const [isScanning, setIsScanning] = useState(true);
+  const [dirtyPopouts, setDirtyPopouts] = useState<readonly string[]>([]);
+  const [unsaved, setUnsaved] = useState<UnsavedChapter[]>([]);
+  const [isExporting, setIsExporting] = useState(false);
+  const [error, setError] = useState<string | null>(null);
+  const [result, setResult] = useState<ExportResult | null>(null);
+  const [newestPreview] = useState(newestOnly);
+
+  const volumeNames = isWholeBook ? undefined : [...selected];
+  const hasNoVolume = volumeNames?.length === 0;
+
+  const loadVolumes = useEffectEvent(async () => {
+    const answer = await answered(api!.export.listVolumes({ bookRoot, bookId }));
+    setVolumes(answer.ok ? answer.data : []);
+    if (answer.ok) setSelected(new Set(answer.data.map(({ name }) => name)));
+    else setError(answer.error);
+  });
+
+  async function loadDirtyPopouts(): Promise<readonly string[]> {
+    const answer = await answered(api!.window.getDirtyPopoutPaths());
+    if (!answer.ok) return dirtyPopouts;
+    setDirtyPopouts(answer.data);
+    return answer.data;
+  }
+  const firstDirtyPopouts = useEffectEvent(loadDirtyPopouts);
+
+  useEffect(() => {
+    if (!globalThis.novelApi) return;
+    void loadVolumes();
+    void firstDirtyPopouts();
+  }, []);
+
+  async function loadPreview(): Promise<void> {
+    const isNewest = newestPreview();
+    setPreviewError(null);
+    setIsScanning(!hasNoVolume);
+    if (hasNoVolume) return setPreview(NOTHING);
+    const answer = await answered(api!.export.preview({ bookRoot, bookId, volumeNames, titleMode }));
+    if (!isNewest()) return;
+    setIsScanning(false);
+    if (answer.ok) return setPreview(answer.data);
+    setPreview(null);
+    setPreviewError(answer.error);
+  }
+  const previewChanged = useEffectEvent(loadPreview);
+  const scope = volumeNames?.join('\n');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it shows what these choose.
+  useEffect(() => {
+    if (globalThis.novelApi) void previewChanged();
+  }, [scope, titleMode]);
+
+  const pathOf = (bookRelPath: string) => toWorkspaceRelPath(book, mode, bookRelPath);
+  const isDirtyHere = (relPath: string) => store().openFiles[relPath]?.dirty ?? false;
+  const findUnsaved = (popouts: readonly string[]): UnsavedChapter[] =>
+    (preview?.chapters ?? [])
+      .map(({ bookRelPath, title }) => ({ relPath: pathOf(bookRelPath), title }))
+      .filter(({ relPath }) => isDirtyHere(relPath) || popouts.includes(relPath))
+      .map((chapter) => ({ ...chapter, isPopoutOnly: !isDirtyHere(chapter.relPath) }));
+
+  const stop = (reason: string | null) => {
+    setIsExporting(false);
+    setError(reason);
+  };
+
+  /** Writes what is on the disk into a file that the writer chooses. */
+  async function run({ title, author, format }: ExportDetails): Promise<void> {
+    if (hasNoVolume) return stop(NO_VOLUME);
+    setIsExporting(true);
+    setError(null);
+    setResult(null);
+    const request = { bookTitle: title.trim() || book.title, author: author.trim() || undefined, format };
+    const answer = await answered(api!.export.run({ bookId, bookRoot, ...request, volumeNames, titleMode }));
+    if (!answer.ok) return stop(answer.error);
+    stop(null);
+    if (answer.data.canceled) return;
+    const { chapterCount, wordCount } = answer.data;
+    setResult(answer.data);
+    setUnsaved([]);
+    store().flashStatus(`导出成功：共 ${chapterCount} 章（${wordCount.toLocaleString('zh-CN')} 字）`);
+  }
+
+  /** The same, unless there is something to ask first. */
+  async function start(details: ExportDetails): Promise<void> {
+    if (previewError) return stop(previewError);
+    if (hasNoVolume) return stop(NO_VOLUME);
+    setIsExporting(true);
+    const found = findUnsaved(await loadDirtyPopouts());
+    setUnsaved(found);
+    if (found.length > 0) stop(null);
+    else await run(details);
+  }
+
+  async function saveAllAndRun(details: ExportDetails): Promise<void> {
+    if (unsaved.some(({ isPopoutOnly }) => isPopoutOnly)) {
+      return stop('以下章节在独立副窗口中有未保存改动，请先切回副窗口按 Ctrl+S 保存，或点击「仅导出已保存版本」。');
+    }
+    setIsExporting(true);
+    setError(null);
+    for (const { relPath, title } of unsaved.filter((chapter) => isDirtyHere(chapter.relPath))) {
+      const isSaved = await store().saveFile(relPath);
+      if (!isSaved || isDirtyHere(relPath)) {
+        return stop(store().errorMessage || `保存章节「${title}」失败，已中止导出。`);
+      }
+    }
+    await loadPreview();
+    const left = findUnsaved(dirtyPopouts);
+    if (left.length === 0) return run(details);
+    setUnsaved(left);
+    stop('部分章节仍在编辑中尚未保存，请再次确认后再导出。');
+  }
+
+  async function changeTitleMode(exportTitleMode: ExportTitleMode): Promise<void> {
+    setTitleMode(exportTitleMode);
+    const answer = await answered(api!.settings.updateApp({ exportTitleMode }));
+    if (answer.ok) useWorkspaceStore.setState({ settings: answer.data });
+  }
+
+  function toggleVolume(name: string): void {
+    const others = [...selected].filter((other) => other !== name);
+    setSelected(new Set(selected.has(name) ? others : [...others, name]));
+  }
+
+  return {
+    titleMode,
+    changeTitleMode,
+    isWholeBook,
+    setIsWholeBook,
+    volumes,
+    selected,
+    toggleVolume,
+    preview,
+    previewError,
+    isScanning,
+    dirtyPopouts,
+    pathOf,
+    unsaved,
+    forgetUnsaved: () => setUnsaved([]),
+    isExporting,
+    error,
+    result,
+    start,
+    run,
+    saveAllAndRun,
+  };
+}

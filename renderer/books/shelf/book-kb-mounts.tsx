@@ -1,0 +1,228 @@
+import './book-kb-mounts.css';
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { GearSix } from '#icon/GearSix';
+import { PlugsConnected } from '#icon/PlugsConnected';
+import { Stack } from '#icon/Stack';
+import { X } from '#icon/X';
+import { useDismissal } from '../../controls/dismissal';
+import { ModalShell } from '../../controls/modal-shell';
+import { MinimalCheck } from '../../controls/switches';
+import { useSettingsStore } from '../../state/settings-store';
+import { countActive, type KnowledgeSummary, useBookKnowledge } from './book-knowledge';
+import { knowledgePosition } from './knowledge-position';
+import { connectorKindShortLabel } from './labels';
+
+interface BookKbMountPopoverProps {
+  open: boolean;
+  mode?: 'popover' | 'modal';
+  /** The root folder of the book. */
+  bookKey: string | null;
+  bookTitle?: string | null;
+  anchorEl?: HTMLElement | null;
+  placement?: 'up' | 'down';
+  align?: 'left' | 'right';
+  onClose: () => void;
+  /** Called after each saved change. */
+  onChanged?: (summary: KnowledgeSummary) => void;
+  /** Instead of the settings dialog. */
+  onOpenSettings?: () => void;
+}
+
+/** Which of the shared knowledge one book uses. Stays mounted while closed, to open with what it knew. */
+export function BookKbMountPopover(props: BookKbMountPopoverProps) {
+  const { open, mode = 'popover', bookKey, bookTitle, onClose, onOpenSettings } = props;
+  const knowledge = useBookKnowledge(open, bookKey, props.onChanged);
+  const active = countActive(knowledge.connectors) + countActive(knowledge.mounts);
+  const total = knowledge.connectors.length + knowledge.mounts.length;
+  if (!open) return null;
+
+  const content = <KnowledgeList knowledge={knowledge} hasBook={bookKey !== null} />;
+  const settings = (
+    <button
+      type="button"
+      className="tool is-aside"
+      onClick={() => {
+        onClose();
+        if (onOpenSettings) onOpenSettings();
+        else void useSettingsStore.getState().openModal('reference', bookKey);
+      }}
+    >
+      <GearSix className="icon" />
+      去设置中心管理资源池
+    </button>
+  );
+
+  if (mode === 'modal') {
+    return (
+      <ModalShell
+        open
+        onClose={onClose}
+        size="sm"
+        icon={<Stack className="icon" />}
+        title="挂载知识库"
+        subtitle={`${bookTitle ? `为《${bookTitle}》单独勾选启用的知识库与参考书架` : '选择本书启用的知识库与参考书架'}（已选 ${active} 项）`}
+        footer={
+          <>
+            {settings}
+            <button type="button" className="button is-primary" onClick={onClose}>
+              完成
+            </button>
+          </>
+        }
+      >
+        {content}
+      </ModalShell>
+    );
+  }
+  return (
+    <Popover {...props} watched={`${knowledge.connectors.length} ${knowledge.mounts.length} ${knowledge.loading}`}>
+      <header className="knowledge-head">
+        <Stack className="icon" />
+        <b>本书挂载知识库</b>
+        <span className="badge">
+          {active}/{total}
+        </span>
+        <button type="button" className="tool is-aside" aria-label="关闭知识库挂载浮层" onClick={onClose}>
+          <X className="icon" />
+        </button>
+        {bookTitle && (
+          <p className="cut" title={bookTitle}>
+            《{bookTitle}》独立勾选，不串味其他作品
+          </p>
+        )}
+      </header>
+      <div className="knowledge-body">{content}</div>
+      <footer className="option-row">
+        {settings}
+        <button type="button" className="button" onClick={onClose}>
+          完成
+        </button>
+      </footer>
+    </Popover>
+  );
+}
+
+/** Measured where nobody sees it, then put beside its anchor. `watched` names what changes its height. */
+function Popover({
+  anchorEl = null,
+  placement = 'down',
+  align = 'left',
+  onClose,
+  watched,
+  children,
+}: BookKbMountPopoverProps & { watched: string; children: ReactNode }) {
+  const element = useRef<HTMLDivElement>(null);
+  const [position, setPosition] = useState({ left: -9999, top: -9999 });
+
+  useLayoutEffect(() => {
+    const update = () => {
+      const viewport = { width: window.innerWidth, height: window.innerHeight };
+      const anchor = anchorEl?.getBoundingClientRect() ?? null;
+      setPosition(
+        knowledgePosition(anchor, viewport, { placement, align }, element.current?.offsetHeight || undefined),
+      );
+    };
+    update();
+    window.addEventListener('resize', update);
+    return () => window.removeEventListener('resize', update);
+  }, [anchorEl, placement, align, watched]);
+
+  useDismissal(
+    true,
+    () => [element.current, anchorEl],
+    (by) => {
+      onClose();
+      if (by === 'escape') requestAnimationFrame(() => anchorEl?.focus());
+    },
+  );
+
+  return createPortal(
+    <div
+      ref={element}
+      className="popover knowledge-popover"
+      role="dialog"
+      aria-label="选择本书挂载的知识库"
+      style={position}
+    >
+      {children}
+    </div>,
+    document.body,
+  );
+}
+
+interface Row {
+  id: string;
+  name: string;
+  effectiveEnabled: boolean;
+}
+
+function KnowledgeList({ knowledge, hasBook }: { knowledge: ReturnType<typeof useBookKnowledge>; hasBook: boolean }) {
+  const { connectors, mounts, loading, saving, error } = knowledge;
+
+  if (connectors.length + mounts.length === 0) {
+    if (error) {
+      return (
+        <div className="state">
+          <PlugsConnected className="icon" />
+          <b>知识库暂时读不到</b>
+          <span role="alert">{error}</span>
+          <div>
+            <button type="button" className="button" onClick={knowledge.retry}>
+              重试
+            </button>
+          </div>
+        </div>
+      );
+    }
+    return (
+      <p className="state" role="status">
+        {loading ? <i className="spinner" /> : <Stack className="icon" />}
+        {loading ? '正在读取知识库资源池…' : '资源池暂无知识库或参考书架目录，可前往设置中心添加后按书勾选挂载。'}
+      </p>
+    );
+  }
+
+  function group<T extends Row>(
+    name: string,
+    rows: T[],
+    meta: (row: T) => string,
+    toggle: typeof knowledge.toggleMount,
+  ) {
+    if (rows.length === 0) return null;
+    const title = `${name}（${countActive(rows)}/${rows.length}）`;
+    return (
+      // biome-ignore lint/a11y/useSemanticElements: a fieldset would draw its own frame.
+      <div role="group" aria-label={title}>
+        <h3>{title}</h3>
+        {rows.map((row) => (
+          <div key={row.id} className={`knowledge-row ${row.effectiveEnabled ? 'is-active' : ''}`}>
+            <MinimalCheck
+              checked={row.effectiveEnabled}
+              disabled={saving || !hasBook}
+              onChange={(enabled) => toggle(row.id, enabled)}
+              ariaLabel={row.name}
+              label={
+                <span className="cut" title={row.name}>
+                  {row.name}
+                </span>
+              }
+            />
+            <small>{meta(row)}</small>
+          </div>
+        ))}
+      </div>
+    );
+  }
+  return (
+    <div className="knowledge-list">
+      {error && (
+        <p className="field-error" role="alert">
+          {error}
+        </p>
+      )}
+      {group('外部知识库直连', connectors, connectorKindShortLabel, knowledge.toggleConnector)}
+      {group('本地参考书架', mounts, ({ docCount }) => `${docCount} 份`, knowledge.toggleMount)}
+    </div>
+  );
+}

@@ -1,0 +1,64 @@
+import { useState } from 'react';
+import type { NovelApi } from '#shared/bridge';
+import type { IpcResult } from '#shared/ipc';
+import type { BookshelfCatalog, BookshelfEntry } from '#shared/records/bookshelf';
+import { answered } from '../../state/bridge';
+import { useWorkspaceStore } from '../../state/workspace-store';
+import type { CoverPreset } from './cover-presets';
+import { applyCatalog, findBook } from './shelf-actions';
+
+/** The ways to give a book another cover, one at a time. `onChanged` is called when it has one. */
+export function useCoverChanges({ bookRoot, title, coverVersion }: BookshelfEntry, onChanged: () => void) {
+  const [saving, setSaving] = useState(false);
+  const flash = useWorkspaceStore((state) => state.flashStatus);
+
+  async function change(
+    send: (shelf: NovelApi['bookshelf']) => Promise<IpcResult<BookshelfCatalog>>,
+    failure: string,
+    success: (catalog: BookshelfCatalog) => string,
+  ): Promise<void> {
+    if (saving || !globalThis.novelApi) return;
+    setSaving(true);
+    const answer = await answered(send(novelApi!.bookshelf));
+    setSaving(false);
+    if (!answer.ok) return flash(`${failure}：${answer.error}`);
+    applyCatalog(answer.data);
+    onChanged();
+    flash(success(answer.data));
+  }
+
+  return {
+    saving,
+
+    choosePreset: ({ id, label }: CoverPreset) =>
+      change(
+        (shelf) => shelf.setCoverPreset({ bookRoot, presetId: id }),
+        '更换封面失败',
+        () => `已将《${title}》封面设为「${label}」`,
+      ),
+
+    async upload() {
+      if (saving || !globalThis.novelApi) return;
+      const picked = await answered(novelApi!.bookshelf.pickCoverImage());
+      if (!picked.ok) return flash(`选择封面失败：${picked.error}`);
+      if (picked.data.canceled) return;
+      const imagePath = picked.data.path;
+      await change(
+        (shelf) => shelf.setCover({ bookRoot, imagePath }),
+        '更换封面失败',
+        () => `已更新《${title}》封面`,
+      );
+    },
+
+    restore: () =>
+      change(
+        (shelf) => shelf.clearCover({ bookRoot }),
+        '恢复封面失败',
+        // A picture that lies in the book's own folder is the writer's file, and stays.
+        (catalog) =>
+          findBook(catalog, bookRoot)?.coverVersion === coverVersion
+            ? `《${title}》的封面是作品文件夹里自带的图片，可改选内置海报`
+            : `已恢复《${title}》默认封面`,
+      ),
+  };
+}

@@ -1,0 +1,230 @@
+import './home-view.css';
+import { useEffect, useRef, useState } from 'react';
+import { ArrowsClockwise } from '#icon/ArrowsClockwise';
+import { FolderPlus } from '#icon/FolderPlus';
+import { Folders } from '#icon/Folders';
+import { Plus } from '#icon/Plus';
+import type { BookshelfCatalog, BookshelfEntry } from '#shared/records/bookshelf';
+import { DropZoneBox } from '../../controls/drop-zone';
+import { PathToken } from '../../controls/path-token';
+import { samePathHere } from '../../state/workspace-path';
+import { useWorkspaceStore } from '../../state/workspace-store';
+import { HomeUpdateBanner } from '../../workbench/slots';
+import { BookCoverCard } from './book-cover-card';
+import { BookKbMountPopover } from './book-kb-mounts';
+import { CreateBookModal } from './create-book-modal';
+import { DeleteBookConfirmModal } from './delete-book-modal';
+import {
+  applyCatalog,
+  findBook,
+  importDroppedFolders,
+  openCreatedBook,
+  pickAndImportBook,
+  pickPrimaryVault,
+  tellMissingPaths,
+} from './shelf-actions';
+
+/** The shelf with every book of the writer's, and the door to the workbench. */
+export function BookshelfHomeView() {
+  const catalog = useWorkspaceStore((state) => state.bookshelfCatalog);
+  const [creating, setCreating] = useState(false);
+  const [deleting, setDeleting] = useState<BookshelfEntry | null>(null);
+  const [knowledgeOf, setKnowledgeOf] = useState<BookshelfEntry | null>(null);
+  const books = catalog?.books ?? [];
+
+  useEffect(() => {
+    // At the start of the program the store loads the shelf by itself.
+    const { initialized, bookshelfCatalog, bookshelfLoading, loadBookshelfCatalog } = useWorkspaceStore.getState();
+    if (initialized && !bookshelfCatalog && !bookshelfLoading) void loadBookshelfCatalog();
+  }, []);
+
+  return (
+    <main className="home" aria-label="书架主页">
+      <DropZoneBox
+        className="home-scroller"
+        ariaLabel="书架区域，支持拖入本地作品文件夹"
+        onDropPaths={importDroppedFolders}
+        onMissingPaths={tellMissingPaths}
+      >
+        <div className="home-page">
+          <HomeUpdateBanner />
+          <QuickActions catalog={catalog} onCreate={() => setCreating(true)} />
+          <section aria-label="我的作品">
+            <ShelfHead count={books.length} />
+            <Shelf
+              books={books}
+              onCreate={() => setCreating(true)}
+              onDelete={setDeleting}
+              onManageKnowledge={setKnowledgeOf}
+            />
+          </section>
+        </div>
+      </DropZoneBox>
+
+      <CreateBookModal open={creating} {...catalog} onClose={() => setCreating(false)} onCreated={openCreatedBook} />
+      <DeleteBookConfirmModal
+        open={deleting !== null}
+        entry={deleting && (findBook(catalog, deleting.bookRoot) ?? deleting)}
+        onClose={() => setDeleting(null)}
+        onDeleted={(result) => {
+          applyCatalog(result.catalog);
+          useWorkspaceStore.getState().flashStatus(`已将《${deleting?.title}》移入系统回收站`);
+        }}
+      />
+      <BookKbMountPopover
+        mode="modal"
+        open={knowledgeOf !== null}
+        bookKey={knowledgeOf?.bookRoot ?? null}
+        bookTitle={knowledgeOf?.title}
+        onClose={() => setKnowledgeOf(null)}
+      />
+      <StatusToast />
+    </main>
+  );
+}
+
+const IMPORT_HINT = '添加已有小说文件夹，也支持直接拖入本页面';
+
+function QuickActions({ catalog, onCreate }: { catalog: BookshelfCatalog | null; onCreate: () => void }) {
+  const { primaryVaultPath, primaryVaultName, defaultVaultPath, defaultVaultName } = catalog ?? {};
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset would draw its own frame.
+    <div className="actions" role="group" aria-label="书架快捷操作">
+      <button type="button" className="action is-primary" onClick={onCreate}>
+        <Plus className="icon" />
+        <b>新建作品</b>
+        <span className="cut">创建新书与默认目录，立即开始写作</span>
+      </button>
+      <button type="button" className="action" title={IMPORT_HINT} onClick={pickAndImportBook}>
+        <FolderPlus className="icon" />
+        <b>导入本地作品</b>
+        <span className="cut">{IMPORT_HINT}</span>
+      </button>
+      <button
+        type="button"
+        className="action"
+        title={primaryVaultPath ?? defaultVaultPath ?? '设置管理多部作品的主书库目录'}
+        onClick={pickPrimaryVault}
+      >
+        <Folders className="icon" />
+        <b>切换主书库目录</b>
+        <span className="cut">
+          {primaryVaultPath ? (
+            <>
+              当前：<PathToken>{primaryVaultName}</PathToken>
+            </>
+          ) : defaultVaultName ? (
+            <>
+              未绑定，新建作品将自动创建默认书库 <PathToken title={defaultVaultPath}>{defaultVaultName}</PathToken>
+            </>
+          ) : (
+            '绑定存放多部作品的总目录，如笔记软件的库或普通文件夹'
+          )}
+        </span>
+      </button>
+    </div>
+  );
+}
+
+function ShelfHead({ count }: { count: number }) {
+  const loading = useWorkspaceStore((state) => state.bookshelfLoading);
+  const refresh = useWorkspaceStore((state) => state.loadBookshelfCatalog);
+  return (
+    <div className="shelf-head">
+      <h2>全部作品</h2>
+      <span className="badge">{count} 部</span>
+      <button
+        type="button"
+        className="tool"
+        title="重新扫描书架目录"
+        disabled={loading}
+        aria-busy={loading}
+        onClick={refresh}
+      >
+        <ArrowsClockwise className={`icon ${loading ? 'is-turning' : ''}`} />
+        刷新书架
+      </button>
+    </div>
+  );
+}
+
+interface ShelfProps {
+  books: readonly BookshelfEntry[];
+  onCreate: () => void;
+  onDelete: (entry: BookshelfEntry) => void;
+  onManageKnowledge: (entry: BookshelfEntry) => void;
+}
+
+function Shelf({ books, onCreate, onDelete, onManageKnowledge }: ShelfProps) {
+  const isFirstLoad = useWorkspaceStore((state) => state.bookshelfLoading && !state.bookshelfCatalog);
+  const writing = useWorkspaceStore(
+    ({ snapshot, activeBookId }) =>
+      (snapshot?.books.find(({ id }) => id === activeBookId) ?? snapshot?.books[0])?.bookRoot,
+  );
+  if (isFirstLoad) {
+    return (
+      <p className="state" role="status">
+        <i className="spinner" />
+        正在扫描本地书架…
+      </p>
+    );
+  }
+  if (books.length === 0) return <EmptyShelf onCreate={onCreate} />;
+  return (
+    <div className="shelf">
+      {books.map((entry) => (
+        <BookCoverCard
+          key={entry.bookRoot}
+          entry={entry}
+          isWriting={samePathHere(entry.bookRoot, writing)}
+          onDelete={onDelete}
+          onManageKnowledge={onManageKnowledge}
+        />
+      ))}
+    </div>
+  );
+}
+
+function EmptyShelf({ onCreate }: { onCreate: () => void }) {
+  const createDemoVault = useWorkspaceStore((state) => state.createDemoVault);
+  return (
+    <div className="shelf-empty">
+      <svg viewBox="0 0 200 84" aria-hidden>
+        <path d="M40.5 84V8.5h24V84M64.5 84V20.5h18V84M82.5 84V2.5h28V84M48 18.5h9M48 22.5h9M90 14.5h13M90 70.5h13M69 74.5h9M110.7 83.5 131 13l21 6-18.6 64.5" />
+      </svg>
+      <div className="state">
+        <b>书架还是空的</b>
+        <span>点击上方卡片新建或导入本地作品，也可以直接将小说文件夹拖入此页面。</span>
+        <div>
+          <button type="button" className="button is-primary" onClick={onCreate}>
+            新建作品
+          </button>
+          <button type="button" className="button" onClick={pickAndImportBook}>
+            导入本地作品
+          </button>
+          <button type="button" className="button" onClick={() => createDemoVault({ confirmUnsaved: true })}>
+            创建示例书库
+          </button>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+/** The status line of the workbench is out of sight here. Above dialogs too: some stay open after a failure. */
+function StatusToast() {
+  const message = useWorkspaceStore((state) => state.statusMessage);
+  const toast = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (message) toast.current?.showPopover();
+  }, [message]);
+  return (
+    <div role="status">
+      {message && (
+        <div key={message} ref={toast} popover="manual" className="toast">
+          {message}
+        </div>
+      )}
+    </div>
+  );
+}

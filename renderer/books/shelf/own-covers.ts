@@ -1,0 +1,68 @@
+import { useEffect, useState } from 'react';
+import type { BookshelfEntry } from '#shared/records/bookshelf';
+import { answered } from '../../state/bridge';
+
+/**
+ * Writers choose photographs as covers, and fifty of them take gigabytes when decoded. The shelf shows
+ * small copies. The browser keeps them from one start to the next; one that is missing is made again,
+ * one after the other, so that the page never holds two large pictures.
+ */
+
+/** Twice the width of a cover on the shelf, for fine screens. */
+const WIDTH = 400;
+
+/** By book and version; an empty text for a picture that cannot be shown. */
+const covers = new Map<string, string>();
+let making: Promise<unknown> = Promise.resolve();
+
+type Pictured = Pick<BookshelfEntry, 'bookRoot' | 'coverVersion' | 'coverDataUrl'>;
+
+/** The address of the writer's picture on a book; none without one. */
+export function useOwnCover({ bookRoot, coverVersion, coverDataUrl }: Pictured): { url?: string; loading: boolean } {
+  const key = `/covers/${encodeURIComponent(bookRoot)}?${coverVersion}`;
+  const [, show] = useState('');
+  const isMissing = coverVersion !== undefined && !coverDataUrl && !covers.has(key);
+
+  useEffect(() => {
+    if (!isMissing) return;
+    let isShown = true;
+    const made = making.then(async () => {
+      if (isShown && !covers.has(key)) covers.set(key, await smallCover(key, bookRoot).catch(() => ''));
+      if (isShown) show(key);
+    });
+    making = made;
+    return () => {
+      isShown = false;
+    };
+  }, [isMissing, key, bookRoot]);
+
+  return { url: coverDataUrl || covers.get(key) || undefined, loading: isMissing };
+}
+
+async function smallCover(key: string, bookRoot: string): Promise<string> {
+  const cache = await caches.open('covers').catch(() => null);
+  const kept = await cache?.match(key);
+  if (kept) return kept.text();
+  const answer = await answered(novelApi!.bookshelf.readCover({ bookRoot }));
+  const small = answer.ok && answer.data ? await shrink(answer.data) : '';
+  const keep = async () => {
+    await cache?.delete(key, { ignoreSearch: true });
+    await cache?.put(key, new Response(small));
+  };
+  // On a full disk the picture is made again at the next start.
+  if (small) await keep().catch(() => {});
+  return small;
+}
+
+async function shrink(dataUrl: string): Promise<string> {
+  const image = new Image();
+  image.src = dataUrl;
+  await image.decode();
+  const canvas = document.createElement('canvas');
+  canvas.width = Math.min(WIDTH, image.naturalWidth);
+  canvas.height = Math.round((image.naturalHeight * canvas.width) / image.naturalWidth);
+  const context = canvas.getContext('2d')!;
+  context.imageSmoothingQuality = 'high';
+  context.drawImage(image, 0, 0, canvas.width, canvas.height);
+  return canvas.toDataURL('image/webp', 0.9);
+}

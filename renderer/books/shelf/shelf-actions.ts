@@ -1,0 +1,99 @@
+import type { BookshelfCatalog, BookshelfEntry, CreatedBookshelfBook } from '#shared/records/bookshelf';
+import { answered } from '../../state/bridge';
+import { samePathHere } from '../../state/workspace-path';
+import { useWorkspaceStore } from '../../state/workspace-store';
+
+/** What the shelf's buttons do. Whatever fails is told in the status line and changes nothing. */
+
+const store = useWorkspaceStore.getState;
+const flash = (text: string) => store().flashStatus(text);
+
+export const applyCatalog = (catalog: BookshelfCatalog) => store().applyBookshelfCatalog(catalog);
+
+export async function pickAndImportBook(): Promise<void> {
+  if (!globalThis.novelApi) return;
+  const answer = await answered(novelApi!.bookshelf.importLocalBook());
+  if (!answer.ok) return flash(`导入作品失败：${answer.error}`);
+  if (answer.data.canceled) return;
+  applyCatalog(answer.data.catalog);
+  flash('已导入本地作品到书架');
+}
+
+/** One after the other, in the order in which they were dropped. */
+export async function importDroppedFolders(paths: readonly string[]): Promise<void> {
+  if (!globalThis.novelApi) return;
+  let latest: BookshelfCatalog | null = null;
+  let imported = 0;
+  for (const path of paths) {
+    const answer = await answered(novelApi!.bookshelf.importLocalBook(path));
+    if (!answer.ok) flash(`导入失败：${answer.error}`);
+    else if (!answer.data.canceled) {
+      latest = answer.data.catalog;
+      imported += 1;
+    }
+  }
+  if (latest) applyCatalog(latest);
+  if (imported > 0) flash(`已导入 ${imported} 个本地作品文件夹到书架`);
+}
+
+export const tellMissingPaths = () => flash('未能识别拖入的文件夹路径，请点击「导入本地作品」选择');
+
+export async function pickPrimaryVault(): Promise<void> {
+  if (!globalThis.novelApi) return;
+  const answer = await answered(novelApi!.bookshelf.setPrimaryVault());
+  if (!answer.ok) return flash(`切换主书库失败：${answer.error}`);
+  if (answer.data.canceled) return;
+  const { catalog } = answer.data;
+  applyCatalog(catalog);
+  flash(catalog.primaryVaultName ? `已切换主书库：${catalog.primaryVaultName}` : '已更新主书库目录');
+}
+
+export const openBook = (entry: BookshelfEntry) => store().openBookFromBookshelf(entry);
+
+/** A new book opens at once, also when it lies where the shelf does not look. Its first sentence comes next. */
+export async function openCreatedBook({ catalog, ...created }: CreatedBookshelfBook): Promise<void> {
+  applyCatalog(catalog);
+  if (!(await openBook(findBook(catalog, created.bookRoot) ?? provisionalEntry(created)))) return;
+  const { activeRelPath, jumpToDocumentLocation } = store();
+  if (activeRelPath) void jumpToDocumentLocation(activeRelPath, {});
+}
+
+export const findBook = (catalog: BookshelfCatalog | null, bookRoot: string) =>
+  catalog?.books.find((entry) => samePathHere(entry.bookRoot, bookRoot));
+
+function provisionalEntry({ bookRoot, workspaceRoot, bookId }: Omit<CreatedBookshelfBook, 'catalog'>): BookshelfEntry {
+  const isStandalone = bookId === '.';
+  return {
+    id: bookId,
+    title: isStandalone ? '新作品' : bookId,
+    bookRoot,
+    workspaceRoot,
+    workspaceMode: isStandalone ? 'single-book' : 'vault',
+    source: isStandalone ? 'standalone' : 'primary-vault',
+    wordCount: 0,
+    chapterCount: 1,
+    updatedAt: new Date().toISOString(),
+    coverColorIndex: 0,
+  };
+}
+
+/** Exports what the workbench shows, so the book opens first; it stays closed while unsaved text is asked about. */
+export async function exportBook(entry: BookshelfEntry): Promise<void> {
+  if (await openBook(entry)) store().setExportModalOpen(true);
+}
+
+export async function revealBook({ bookRoot }: BookshelfEntry): Promise<void> {
+  if (!globalThis.novelApi) return;
+  const answer = await answered(novelApi!.bookshelf.revealFolder({ bookRoot }));
+  if (!answer.ok) flash(`打开文件夹失败：${answer.error}`);
+}
+
+export async function removeBookFromShelf({ bookRoot, title }: BookshelfEntry): Promise<void> {
+  if (!globalThis.novelApi) return;
+  const answer = await answered(novelApi!.bookshelf.removeFromShelf({ bookRoot }));
+  if (!answer.ok) return flash(`移除失败：${answer.error}`);
+  applyCatalog(answer.data);
+  // The book's files are still there, and so may be text that only this window has.
+  void store().closeBookTab(bookRoot, { confirmUnsaved: true });
+  flash(`已从书架移除《${title}》（本地文件保留未删）`);
+}

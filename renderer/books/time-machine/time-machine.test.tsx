@@ -1,0 +1,113 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { TimeMachineSnapshotContent } from '#shared/records/time-machine';
+import { HeldBridge } from '../../../tests/held-bridge';
+import type { PaneBuffer } from '../../editor/pane-document';
+import { groupByDay, TimeMachineDrawer } from './time-machine';
+import { compareWithVersion } from './version-diff';
+
+const version = (content: string): TimeMachineSnapshotContent => ({
+  id: content,
+  relPath: '正文/1.md',
+  contentHash: `#${content}`,
+  wordCount: content.length,
+  trigger: 'save',
+  createdAt: '2024-06-01T00:00:00Z',
+  content,
+});
+const open = (content: string, identity = Symbol()) => ({ identity, content }) as PaneBuffer;
+
+let bridge: HeldBridge;
+let root: Root;
+let buffer: PaneBuffer;
+const restored: string[] = [];
+const document = { buffer: () => buffer, subscribe: () => () => {} };
+const show = (relPath: string) =>
+  act(() =>
+    root.render(
+      <TimeMachineDrawer
+        overlay={false}
+        bookId="."
+        bookRoot="/书"
+        relPath={relPath}
+        document={document}
+        onClose={() => {}}
+        onRestored={(content) => restored.push(content)}
+        onNotify={() => {}}
+      />,
+    ),
+  );
+const restoreButton = () =>
+  [...globalThis.document.querySelectorAll('button')].find(({ textContent }) => textContent === '恢复此版本');
+
+beforeEach(async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  bridge = new HeldBridge();
+  restored.length = 0;
+  buffer = open('现在');
+  root = createRoot(globalThis.document.body.appendChild(globalThis.document.createElement('div')));
+  show('正文/1.md');
+  await act(() => bridge.answer('timeMachine:list', [version('从前')]));
+  await act(() => bridge.answer('timeMachine:get', version('从前')));
+});
+afterEach(() => act(() => root.unmount()));
+
+test('a version is never offered for another chapter, even when that one has no list', async () => {
+  expect(restoreButton()).toBeDefined();
+  show('正文/2.md');
+  await act(() => bridge.refuse('timeMachine:list', '数据库打不开'));
+  expect(restoreButton()).toBeUndefined();
+});
+
+describe('while a version is on its way back', () => {
+  const answerRestore = () =>
+    act(() =>
+      bridge.answer('timeMachine:restore', {
+        snapshot: version('从前'),
+        backupSnapshot: null,
+        restoredContent: '从前',
+        relPath: '正文/1.md',
+        contentHash: '#从前',
+      }),
+    );
+
+  test('what is typed is kept as well', async () => {
+    act(() => restoreButton()!.click());
+    expect(bridge.waiting('timeMachine:restore')).toMatchObject([{ currentEditorContent: '现在' }]);
+    buffer = open('现在又写', buffer.identity);
+    await answerRestore();
+    expect(restored).toEqual(['从前']);
+    expect(bridge.waiting('timeMachine:record')).toMatchObject([{ content: '现在又写', trigger: 'before_restore' }]);
+  });
+
+  test('another book’s chapter under the same path stays as it is', async () => {
+    act(() => restoreButton()!.click());
+    buffer = open('另一本书');
+    await answerRestore();
+    expect(restored).toEqual([]);
+  });
+});
+
+test('days begin at midnight', () => {
+  const at = (day: number, hour: number, minute: number) => ({
+    createdAt: new Date(2024, 5, day, hour, minute).toISOString(),
+  });
+  const versions = [at(10, 0, 0), at(9, 23, 59), at(9, 0, 0), at(8, 23, 59)];
+  const days = groupByDay(versions, new Date(2024, 5, 10, 12));
+  expect(days.map(({ label, versions }) => [label, versions.length])).toEqual([
+    ['今天', 1],
+    ['昨天', 2],
+    ['更早', 1],
+  ]);
+});
+
+test('a removed line is compared with the added one right behind it', () => {
+  const { rows, ...counts } = compareWithVersion('甲一二三\n乙一二三', '丙一二三\n丁一二三');
+  expect(counts).toEqual({ addedLines: 2, removedLines: 2 });
+  const lines = rows.map(
+    ({ kind, segments }) => `${kind} ${segments.map((s) => (s.changed ? `[${s.text}]` : s.text)).join('')}`,
+  );
+  expect(lines).toEqual(['del [甲一二三]', 'del [乙]一二三', 'add [丙]一二三', 'add [丁一二三]']);
+});

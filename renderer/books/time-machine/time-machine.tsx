@@ -1,0 +1,318 @@
+import './time-machine.css';
+import {
+  type KeyboardEvent,
+  memo,
+  startTransition,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
+import { ClockCounterClockwise } from '#icon/ClockCounterClockwise';
+import { X } from '#icon/X';
+import type { TimeMachineSnapshot, TimeMachineSnapshotContent } from '#shared/records/time-machine';
+import { useDismissal } from '../../controls/dismissal';
+import { formatRelativeTime } from '../../controls/relative-time';
+import { copyTextToClipboard } from '../../editor/clipboard';
+import type { PaneDocument } from '../../editor/pane-document';
+import { answered, newestOnly } from '../../state/bridge';
+import { compareWithVersion, type VersionDiff } from './version-diff';
+
+interface TimeMachineDrawerProps {
+  /** Lies over the text instead of beside it. */
+  overlay: boolean;
+  bookId?: string;
+  bookRoot?: string;
+  relPath: string;
+  /** The chapter as it stands in the editor. */
+  document: Pick<PaneDocument, 'buffer' | 'subscribe'>;
+  onClose: () => void;
+  /** The chapter's file holds this text now. */
+  onRestored: (content: string, contentHash: string) => void;
+  onNotify: (text: string) => void;
+}
+
+const PURPOSE = '查看/回退过往版本，不等同于保存当前原稿';
+
+/** The kept versions of a chapter, to compare with its text, to copy and to restore. */
+export function TimeMachineDrawer(props: TimeMachineDrawerProps) {
+  const drawer = useRef<HTMLElement>(null);
+  // The way of the Tab key to the drawer would lead through the text, and end there.
+  useLayoutEffect(() => {
+    const opener = document.activeElement;
+    const element = drawer.current!;
+    element.focus();
+    return () => {
+      const isFree = document.activeElement === document.body || element.contains(document.activeElement);
+      if (isFree && opener instanceof HTMLElement) opener.focus();
+    };
+  }, []);
+  // Unlike a menu it stays open when something else is pressed.
+  useDismissal(
+    true,
+    () => [drawer.current],
+    (by) => by === 'escape' && props.onClose(),
+  );
+  return (
+    <aside
+      ref={drawer}
+      className={`drawer qv-tm-drawer ${props.overlay ? 'is-floating' : ''}`}
+      aria-label="本章历史快照"
+      tabIndex={-1}
+    >
+      {/* A version of one chapter must never be offered for another. */}
+      <Versions key={`${props.bookRoot}\n${props.relPath}`} {...props} />
+    </aside>
+  );
+}
+
+function Versions({ bookId, bookRoot, relPath, document, ...props }: TimeMachineDrawerProps) {
+  const api = bookRoot ? globalThis.novelApi?.timeMachine : undefined;
+  const [versions, setVersions] = useState<TimeMachineSnapshot[]>([]);
+  const [loading, setLoading] = useState(api !== undefined);
+  const [selectedId, setSelectedId] = useState<string | null>(null);
+  const [detail, setDetail] = useState<TimeMachineSnapshotContent | null>(null);
+  const [restoring, setRestoring] = useState(false);
+  const [newestList] = useState(newestOnly);
+  const text = useSettledText(document);
+  const diff = useMemo(() => detail && compareWithVersion(text, detail.content), [text, detail]);
+
+  const load = useEffectEvent(async () => {
+    if (!api) return;
+    const isNewest = newestList();
+    setLoading(true);
+    const answer = await answered(api.list({ bookId, bookRoot, relPath, limit: 120 }));
+    if (!isNewest()) return;
+    setLoading(false);
+    if (!answer.ok) return;
+    setVersions(answer.data);
+    setSelectedId((id) => (answer.data.some((version) => version.id === id) ? id : (answer.data[0]?.id ?? null)));
+  });
+  useEffect(() => void load(), []);
+
+  const loadDetail = useEffectEvent((snapshotId: string) => api?.get({ bookId, bookRoot, snapshotId }));
+  useEffect(() => {
+    const request = selectedId && loadDetail(selectedId);
+    if (!request) return setDetail(null);
+    let isSelected = true;
+    void answered(request).then((answer) => {
+      if (isSelected && answer.ok) setDetail(answer.data);
+    });
+    return () => {
+      isSelected = false;
+    };
+  }, [selectedId]);
+
+  async function copy({ content }: TimeMachineSnapshotContent): Promise<void> {
+    props.onNotify((await copyTextToClipboard(content)) ? '已复制所选历史快照全文' : '写入剪贴板失败');
+  }
+
+  async function restore({ id }: TimeMachineSnapshotContent): Promise<void> {
+    const before = document.buffer();
+    if (!api || !before) return;
+    const currentEditorContent = String(before.content);
+    setRestoring(true);
+    const answer = await answered(api.restore({ bookId, bookRoot, snapshotId: id, currentEditorContent }));
+    setRestoring(false);
+    if (!answer.ok) return props.onNotify(`恢复失败：${answer.error}`);
+
+    const now = document.buffer();
+    // Another document may lie under the same path by now.
+    if (now?.identity === before.identity) {
+      const content = String(now.content);
+      props.onRestored(answer.data.restoredContent, answer.data.contentHash);
+      if (content !== currentEditorContent) {
+        // Typed while the version was on its way: kept like the text before it.
+        await answered(api.record({ bookId, bookRoot, relPath, content, trigger: 'before_restore' }));
+      }
+    }
+    await load();
+    props.onNotify('已恢复到所选版本（当前稿已自动保存为「恢复前自动备份」）');
+  }
+
+  return (
+    <>
+      <header className="drawer-head">
+        <ClockCounterClockwise className="icon" />
+        <h2 title={PURPOSE}>历史快照</h2>
+        <span className="badge">{versions.length}</span>
+        <button
+          type="button"
+          className="tool"
+          title="关闭历史快照 (Esc)"
+          aria-label="关闭历史快照"
+          onClick={props.onClose}
+        >
+          <X className="icon" />
+        </button>
+      </header>
+      <p className="drawer-note">{PURPOSE}</p>
+      {versions.length > 0 ? (
+        <VersionList versions={versions} selectedId={selectedId} onSelect={setSelectedId} />
+      ) : (
+        <p className="state" role="status">
+          {loading ? (
+            <>
+              <i className="spinner" />
+              正在读取本地快照历史…
+            </>
+          ) : (
+            '暂无历史快照。编辑正文并保存、失焦或每 5 分钟将自动留存去重版本。'
+          )}
+        </p>
+      )}
+      {detail && diff && (
+        <>
+          <h3 className="diff-head">
+            与当前稿对比（-{diff.removedLines} / +{diff.addedLines} 行）
+          </h3>
+          <Diff rows={diff.rows} />
+          <footer className="drawer-foot">
+            <span>将先自动备份当前稿</span>
+            <button type="button" className="button" onClick={() => void copy(detail)}>
+              复制全文
+            </button>
+            <button
+              type="button"
+              className="button is-primary"
+              disabled={restoring}
+              aria-busy={restoring}
+              onClick={() => void restore(detail)}
+            >
+              {restoring ? '恢复中…' : '恢复此版本'}
+            </button>
+          </footer>
+        </>
+      )}
+    </>
+  );
+}
+
+const PAUSE_MS = 200;
+
+/** The document's text each time the writer pauses: to compare it takes longer than a key press may. */
+function useSettledText(document: TimeMachineDrawerProps['document']): string {
+  const read = () => String(document.buffer()?.content ?? '');
+  const [text, setText] = useState(read);
+  const settled = useEffectEvent(() => startTransition(() => setText(read())));
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout>;
+    const stop = document.subscribe(() => {
+      clearTimeout(timer);
+      timer = setTimeout(() => settled(), PAUSE_MS);
+    });
+    return () => {
+      stop();
+      clearTimeout(timer);
+    };
+  }, [document]);
+  return text;
+}
+
+interface VersionListProps {
+  /** Newest first. */
+  versions: readonly TimeMachineSnapshot[];
+  selectedId: string | null;
+  onSelect: (id: string) => void;
+}
+
+const VersionList = memo(function VersionList({ versions, selectedId, onSelect }: VersionListProps) {
+  const days = useMemo(() => groupByDay(versions, new Date()), [versions]);
+  const list = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // The drawer was opened just now.
+    if (document.activeElement === list.current!.closest('aside')) list.current!.querySelector('button')?.focus();
+  }, []);
+  const pressed = (event: KeyboardEvent<HTMLElement>) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const next = step && versions[versions.findIndex(({ id }) => id === selectedId) + step];
+    if (!next) return;
+    event.preventDefault();
+    onSelect(next.id);
+    event.currentTarget.querySelectorAll('button')[versions.indexOf(next)]?.focus();
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside are what is pressed.
+    <div ref={list} className="versions" onKeyDown={pressed}>
+      {days.map(({ label, versions }) => (
+        <section key={label} aria-label={label}>
+          <div className="menu-title">{label}</div>
+          {versions.map(({ id, trigger, createdAt, wordCount }) => (
+            <button
+              key={id}
+              type="button"
+              className="version"
+              aria-current={id === selectedId || undefined}
+              tabIndex={id === selectedId ? 0 : -1}
+              onClick={() => onSelect(id)}
+            >
+              <b>
+                <span className={trigger === 'before_restore' ? 'tag is-warning' : undefined}>
+                  {TRIGGER_LABELS[trigger] ?? trigger}
+                </span>
+              </b>
+              <span>{formatRelativeTime(createdAt)}</span>
+              <span>{wordCount.toLocaleString('zh-CN')} 字</span>
+              <span>{clock.format(new Date(createdAt))}</span>
+            </button>
+          ))}
+        </section>
+      ))}
+    </div>
+  );
+});
+
+const TRIGGER_LABELS: Partial<Record<string, string>> = {
+  auto_interval: '定时快照',
+  blur: '切页/失焦',
+  save: '手动保存',
+  before_restore: '恢复前自动备份',
+  ai_before_write: 'AI 改稿前备份',
+  manual: '手动快照',
+};
+
+const clock = new Intl.DateTimeFormat('zh-CN', {
+  hour: '2-digit',
+  minute: '2-digit',
+  second: '2-digit',
+  hourCycle: 'h23',
+});
+
+const DAY_MS = 24 * 60 * 60_000;
+
+/** The days that have versions, from today backwards. */
+export function groupByDay<T extends { createdAt: string }>(versions: readonly T[], now: Date) {
+  const today = new Date(now).setHours(0, 0, 0, 0);
+  const labelOf = ({ createdAt }: T) => {
+    const time = Date.parse(createdAt);
+    return time >= today ? '今天' : time >= today - DAY_MS ? '昨天' : '更早';
+  };
+  return ['今天', '昨天', '更早']
+    .map((label) => ({ label, versions: versions.filter((version) => labelOf(version) === label) }))
+    .filter((day) => day.versions.length > 0);
+}
+
+const SIGNS = { add: '+', del: '-', context: '' };
+const LINE_CLASSES = { add: 'is-added', del: 'is-removed', context: '' };
+
+const Diff = memo(function Diff({ rows }: Pick<VersionDiff, 'rows'>) {
+  if (rows.length === 0) return <p className="diff state">该版本与当前编辑器正文完全一致。</p>;
+  return (
+    <div className="diff">
+      {rows.map(({ kind, segments }, row) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: lines have nothing else of their own.
+        <p key={row} className={`diff-line ${LINE_CLASSES[kind]}`}>
+          <i>{SIGNS[kind]}</i>
+          <span>
+            {segments.map(({ text, changed }, at) =>
+              // biome-ignore lint/suspicious/noArrayIndexKey: see above.
+              changed ? <mark key={at}>{text || ' '}</mark> : text || ' ',
+            )}
+          </span>
+        </p>
+      ))}
+    </div>
+  );
+});

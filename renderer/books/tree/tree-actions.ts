@@ -1,0 +1,108 @@
+/** What the tree and its menus ask of the stores. The stores report what fails. */
+import { stripDocExtension } from '#shared/document-file';
+import type { WorkspaceBook, WorkspaceTreeFolder, WorkspaceTreeNode } from '#shared/records/workspace';
+import { cleanMarkdownForPureCopy } from '#shared/text/clean-text';
+import { answered } from '../../state/bridge';
+import { useCardStore } from '../../state/card-store';
+import { type DocCategoryId, getDefaultDocContent, suggestNextDocName } from '../../state/doc-naming';
+import { openWorkspaceTab } from '../../state/tab-bridge';
+import { toBookRelPath } from '../../state/workspace-path';
+import { useWorkspaceStore } from '../../state/workspace-store';
+import { computeReorderedNames, getTargetBookForNode, type TreeRow, toBookRelativeDirPath } from './tree-model';
+
+const workspace = () => useWorkspaceStore.getState();
+
+/** Boards live in the drawer, every other document in a tab. */
+export function openDocument(node: WorkspaceTreeNode): void {
+  if (node.kind === 'file' && node.extension === '.canvas') workspace().setBottomDrawerOpen(true);
+  else void openWorkspaceTab(node.relPath);
+}
+
+/** The book that was opened in the tree becomes the current one, unless the writer has pinned another. */
+export function followOpenedBook({ id, bookId = id }: WorkspaceTreeNode): void {
+  const { bookLocked, snapshot, setActiveBook } = workspace();
+  if (!bookLocked && snapshot?.books.some((book) => book.id === bookId)) setActiveBook(bookId);
+}
+
+export async function quickCreateDoc(
+  folder: WorkspaceTreeFolder,
+  category: DocCategoryId,
+  created: (relPath: string) => void,
+): Promise<void> {
+  const names = folder.children.map(({ name }) => name);
+  const relPath = `${folder.relPath}/${suggestNextDocName(category, names)}`;
+  if (!(await workspace().createFile(relPath, getDefaultDocContent(category)))) return;
+  created(relPath);
+  // With the caret in it: its first sentence comes next.
+  void workspace().jumpToDocumentLocation(relPath, {});
+}
+
+export function askForBook(): void {
+  workspace().setPromptDialog({
+    kind: 'input',
+    title: '新建作品',
+    placeholder: '输入作品名称',
+    confirmLabel: '创建作品',
+    onSubmit: (title) => workspace().createBook(title),
+  });
+}
+
+/** `baseRelPath` is empty for the workspace's root. */
+export function askForFolder(baseRelPath: string, created: (relPath: string) => void): void {
+  workspace().setPromptDialog({
+    kind: 'input',
+    title: '新建文件夹',
+    placeholder: '输入文件夹名称',
+    defaultValue: '新文件夹',
+    confirmLabel: '创建',
+    async onSubmit(name) {
+      const relPath = baseRelPath ? `${baseRelPath}/${name}` : name;
+      if (await workspace().createFolder(relPath)) created(relPath);
+    },
+  });
+}
+
+export function askToDelete({ relPath, kind }: WorkspaceTreeNode, deleted: () => void): void {
+  const what = kind === 'folder' ? '该目录及所有内容' : '该文件';
+  workspace().setPromptDialog({
+    kind: 'confirm',
+    title: '确认删除',
+    message: `确定要删除「${relPath}」吗？此操作会从磁盘移除${what}。`,
+    confirmLabel: '删除',
+    danger: true,
+    onConfirm: async () => {
+      if (await workspace().deleteEntry(relPath)) deleted();
+    },
+  });
+}
+
+/** Puts an entry before the one at `index` of its folder, or at the end. */
+export async function moveEntry({ node, parent, siblings }: TreeRow, index: number): Promise<void> {
+  const { snapshot, flashStatus, reorderDirectory } = workspace();
+  const books = snapshot?.books ?? [];
+  const book = snapshot?.mode === 'single-book' ? books[0] : books.find(({ id }) => id === parent?.node.bookId);
+  if (!book) return flashStatus('请先在有效作品目录内排序');
+  const names = siblings.map(({ name }) => name);
+  const folder = parent ? toBookRelativeDirPath(parent.node.relPath, book) : '.';
+  await reorderDirectory(book.bookRoot, folder, computeReorderedNames(names, [node.id], index));
+}
+
+export function normalizeChapters(folder: WorkspaceTreeNode, book: WorkspaceBook): void {
+  void workspace().normalizeChapters(book.bookRoot, toBookRelativeDirPath(folder.relPath, book));
+}
+
+export async function createCardFromFileNode(node: WorkspaceTreeNode): Promise<void> {
+  const { snapshot, activeBookId, flashStatus } = workspace();
+  const book = snapshot && getTargetBookForNode(node, snapshot, activeBookId);
+  if (!book) return flashStatus('未找到所属作品，无法生成卡片');
+  if (!globalThis.novelApi) return;
+  const file = await answered(globalThis.novelApi.file.read(node.relPath, snapshot.workspaceRoot));
+  if (!file.ok) return flashStatus(`读取文档失败：${file.error}`);
+  const title = stripDocExtension(node.name);
+  const answer = await useCardStore.getState().upsertCardForBook(book.id, book.bookRoot, {
+    title,
+    content: cleanMarkdownForPureCopy(file.data.content).trim() || file.data.content.trim(),
+    origin: { kind: 'doc-whole', relPath: toBookRelPath(book, snapshot.mode, node.relPath) },
+  });
+  flashStatus(answer.ok ? `已从「${title}」生成卡片` : `生成卡片失败：${answer.error}`);
+}

@@ -1,0 +1,89 @@
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react';
+import type { WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
+import { applyRenamedPairsToPath } from '#shared/renames';
+import { useWorkspaceStore } from '../../state/workspace-store';
+import { resolveInlineRenameSubmitName } from './tree-kinds';
+import {
+  filterHiddenBookMemoryFiles,
+  findNodeWithAncestors,
+  type OpenFolders,
+  openDefaultManuscriptTree,
+  openTo,
+  visibleRows,
+} from './tree-model';
+
+/** The entry that the keyboard works on. A press leaves the rows where they are, everything else brings it into view. */
+interface CurrentEntry {
+  id: string;
+  isPressed?: boolean;
+}
+
+/** What the tree of a workspace shows. The folders that are open stay so when the workspace changes. */
+export function useTreeState(snapshot: WorkspaceSnapshot) {
+  const { mode } = snapshot;
+  const tree = useMemo(() => filterHiddenBookMemoryFiles(snapshot), [snapshot]);
+  const [open, setOpen] = useState<OpenFolders>(new Set());
+  const [current, setCurrent] = useState<CurrentEntry | null>(null);
+  const [editingId, setEditingId] = useState<string | null>(null);
+  /** An entry that is getting another name, and shows it already. */
+  const [renaming, setRenaming] = useState<{ id: string; name: string } | null>(null);
+  const rows = useMemo(() => visibleRows(tree, open), [tree, open]);
+
+  const showBook = useEffectEvent((activeBookId: string | null) => {
+    const { activeRelPath } = useWorkspaceStore.getState();
+    const next = openDefaultManuscriptTree(open, tree, { mode, activeBookId, activeRelPath });
+    setOpen(next);
+    if (activeRelPath && visibleRows(tree, next).some(({ node }) => node.id === activeRelPath)) {
+      setCurrent({ id: activeRelPath });
+    }
+  });
+  const createdBookId = useWorkspaceStore((state) => state.lastCreatedBookId);
+  const bookId = useWorkspaceStore((state) => state.lastCreatedBookId ?? state.activeBookId);
+  // Until then nobody knows which document is open.
+  const isRestored = useWorkspaceStore((state) => !state.restoringSession);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another mode is another tree.
+  useLayoutEffect(() => {
+    if (isRestored) showBook(bookId);
+  }, [isRestored, mode, bookId]);
+  useEffect(() => {
+    if (createdBookId) useWorkspaceStore.getState().clearLastCreatedBookId();
+  }, [createdBookId]);
+
+  function revealActiveFile(): void {
+    const { activeRelPath, flashStatus } = useWorkspaceStore.getState();
+    const path = activeRelPath && findNodeWithAncestors(tree, activeRelPath);
+    if (path) {
+      setOpen(openTo(open, tree, path, mode));
+      setCurrent({ id: activeRelPath });
+    } else {
+      flashStatus(activeRelPath ? '未在当前目录树中找到该文档' : '当前没有打开的文档');
+    }
+  }
+
+  /** Takes what was typed for a name; null leaves it as it was. */
+  const endEditing = useCallback(async (node: WorkspaceTreeNode, typed: string | null) => {
+    setEditingId(null);
+    const name = typed === null ? null : resolveInlineRenameSubmitName(typed, node);
+    if (!name) return;
+    const pair = { from: node.id, to: node.id.slice(0, node.id.length - node.name.length) + name };
+    setRenaming({ id: node.id, name });
+    // Before the tree has the new paths, so that what is open under them never closes.
+    setOpen((before) => new Set([...before, ...[...before].map((id) => applyRenamedPairsToPath(id, [pair]))]));
+    const to = await useWorkspaceStore.getState().renameEntry(node.id, name);
+    setRenaming(null);
+    if (to) setCurrent((now) => (now?.id === node.id ? { id: to } : now));
+  }, []);
+
+  return {
+    rows,
+    open,
+    setOpen,
+    current,
+    setCurrent,
+    editingId,
+    setEditingId,
+    renaming,
+    endEditing,
+    revealActiveFile,
+  };
+}

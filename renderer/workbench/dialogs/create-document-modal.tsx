@@ -1,0 +1,176 @@
+import './create-document-modal.css';
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
+import { FilePlus } from '#icon/FilePlus';
+import { FolderOpen } from '#icon/FolderOpen';
+import type { WorkspaceBook, WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
+import { FormActions } from '../../controls/form-actions';
+import { ModalShell } from '../../controls/modal-shell';
+import {
+  DOC_CREATE_CATEGORIES,
+  type DocCategoryId,
+  getDefaultDocContent,
+  getDocCategorySpec,
+  suggestNextDocStem,
+  validateDocFilename,
+} from '../../state/doc-naming';
+import { toBookRelPath, toWorkspaceRelPath } from '../../state/workspace-path';
+import { activeBook, type CreateDocRequest, useWorkspaceStore } from '../../state/workspace-store';
+
+/** Boards are no longer files of their own. */
+const OFFERED = DOC_CREATE_CATEGORIES.filter(({ id }) => id !== 'canvas');
+
+/** Creates a chapter, a character, a setting or an outline, where it belongs in the book and under the next free name. */
+export function CreateDocumentModal() {
+  const request = useWorkspaceStore((state) => state.createDocModal);
+  return request && <OpenModal key={JSON.stringify(request)} request={request} />;
+}
+
+function OpenModal({ request }: { request: CreateDocRequest }) {
+  const snapshot = useWorkspaceStore((state) => state.snapshot);
+  const book = useWorkspaceStore(
+    (state) => state.snapshot?.books.find(({ id }) => id === request.targetBookId) ?? activeBook(state),
+  );
+  const placeOf = (category: string) => {
+    const folder = targetFolder(category, request, snapshot, book);
+    const existing = findExistingNamesInDir(snapshot?.tree ?? [], folder);
+    return { folder, existing, suggestion: suggestNextDocStem(category, existing) };
+  };
+  const [category, setCategory] = useState(() => offered(request.category));
+  const [filename, setFilename] = useState(() => placeOf(category).suggestion);
+  const [submitError, setSubmitError] = useState<string | null>(null);
+  const [submitting, setSubmitting] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+  const formId = useId();
+
+  const { folder, existing, suggestion } = placeOf(category);
+  const { label, description, extension } = getDocCategorySpec(category);
+  const { valid, finalName, error } = validateDocFilename(filename, extension, existing);
+  const shownError = submitError ?? (filename.trim() ? error : undefined);
+  const { closeCreateDocModal, createFile, clearError, jumpToDocumentLocation } = useWorkspaceStore.getState();
+
+  // Each category comes with a name to type over.
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => {
+      field.current?.focus();
+      field.current?.select();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [category]);
+
+  const choose = (next: DocCategoryId) => {
+    setCategory(next);
+    setFilename(placeOf(next).suggestion);
+    setSubmitError(null);
+  };
+
+  const refuse = (message: string) => {
+    setSubmitError(message);
+    field.current?.focus();
+  };
+
+  async function handleSubmit(event: FormEvent) {
+    event.preventDefault();
+    if (submitting) return;
+    if (snapshot?.mode === 'vault' && !book) return refuse('当前书库尚未创建作品，请先点击「新建作品」');
+    if (!valid) return refuse(error ?? '请输入有效名称');
+    const relPath = folder ? `${folder}/${finalName}` : finalName;
+    setSubmitting(true);
+    setSubmitError(null);
+    // So that a message found afterwards is about this file.
+    clearError();
+    const created = await createFile(relPath, getDefaultDocContent(category));
+    setSubmitting(false);
+    const isOpen = useWorkspaceStore.getState().createDocModal === request;
+    if (created) {
+      if (isOpen) closeCreateDocModal();
+      // With the caret in it: its first sentence comes next.
+      void jumpToDocumentLocation(relPath, {});
+    } else if (isOpen) {
+      refuse(useWorkspaceStore.getState().errorMessage ?? '创建文件失败，请检查名称或目录权限');
+      clearError();
+    }
+  }
+
+  return (
+    <ModalShell
+      open
+      onClose={closeCreateDocModal}
+      icon={<FilePlus className="icon" />}
+      title="新建文档"
+      footer={
+        <FormActions form={formId} busy={submitting} disabled={!valid} onCancel={closeCreateDocModal}>
+          {submitting ? '创建中…' : `创建${label}`}
+        </FormActions>
+      }
+    >
+      <form id={formId} className="create-document" onSubmit={handleSubmit}>
+        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would draw its own frame. */}
+        <div className="segmented" role="group" aria-label="文档分类">
+          {OFFERED.map((spec) => (
+            <button
+              key={spec.id}
+              type="button"
+              className="segment"
+              aria-pressed={spec.id === category}
+              disabled={submitting}
+              onClick={() => choose(spec.id)}
+            >
+              {spec.label}
+            </button>
+          ))}
+        </div>
+        <p className="destination">
+          <FolderOpen className="icon" />
+          <span>归属目录：{folderLabel(folder, snapshot, book)}</span>
+          <small>{description}</small>
+        </p>
+        <label className="field">
+          <span className="field-label">名称</span>
+          <input
+            ref={field}
+            className="input"
+            data-autofocus
+            value={filename}
+            placeholder={`例如：${suggestion}`}
+            aria-invalid={shownError !== undefined}
+            onChange={(event) => {
+              setFilename(event.target.value);
+              setSubmitError(null);
+            }}
+          />
+          {shownError && (
+            <p className="field-error" role="alert">
+              {shownError}
+            </p>
+          )}
+        </label>
+      </form>
+    </ModalShell>
+  );
+}
+
+const offered = (category: string | undefined) => OFFERED.find(({ id }) => id === category)?.id ?? 'chapter';
+
+/** The requested folder for the requested category; the others go to their own folders of the book. */
+export function targetFolder(
+  category: string,
+  request: CreateDocRequest,
+  snapshot: WorkspaceSnapshot | null,
+  book: WorkspaceBook | null,
+): string {
+  if (request.targetDirRelPath !== undefined && category === offered(request.category)) return request.targetDirRelPath;
+  return toWorkspaceRelPath(book, snapshot?.mode, getDocCategorySpec(category).folderName);
+}
+
+const folderLabel = (folder: string, snapshot: WorkspaceSnapshot | null, book: WorkspaceBook | null) =>
+  snapshot?.mode === 'vault' && book
+    ? `《${book.title}》 / ${toBookRelPath(book, snapshot.mode, `${folder}/`)}`
+    : `${folder}/`;
+
+/** The names of all that lies directly in a folder, the top of the tree for "". */
+export function findExistingNamesInDir(tree: readonly WorkspaceTreeNode[], dirRelPath: string): string[] {
+  if (!dirRelPath) return tree.map(({ name }) => name);
+  const folder = tree.find((node) => node.kind === 'folder' && `${dirRelPath}/`.startsWith(`${node.relPath}/`));
+  if (folder?.kind !== 'folder') return [];
+  return findExistingNamesInDir(folder.children, folder.relPath === dirRelPath ? '' : dirRelPath);
+}

@@ -1,0 +1,93 @@
+import { useState } from 'react';
+import { Trash } from '#icon/Trash';
+import { Warning } from '#icon/Warning';
+import { WarningCircle } from '#icon/WarningCircle';
+import type { DraftRecoveryEntry } from '#shared/records/drafts';
+import { ModalShell } from '../../controls/modal-shell';
+import { formatRelativeTime } from '../../controls/relative-time';
+import { useWorkspaceStore } from '../../state/workspace-store';
+import { formatCount } from '../word-counts';
+import { DocumentList } from './document-list';
+import { useOneChoice } from './one-choice';
+
+/** Offers the texts that never reached their files. Closed without a choice, it comes back at the workspace's next opening. */
+export function DraftRecoveryModal() {
+  const drafts = useWorkspaceStore((state) => state.recoverableDrafts);
+  const [dismissed, setDismissed] = useState<DraftRecoveryEntry[] | null>(null);
+  const [error, setError] = useState<string | null>(null);
+  const { busy, choose } = useOneChoice<'restore' | 'discard'>();
+  const { restoreAllRecoverableDrafts, discardAllRecoverableDrafts } = useWorkspaceStore.getState();
+
+  async function restore() {
+    setError(null);
+    await restoreAllRecoverableDrafts();
+    const { recoverableDrafts, errorMessage, clearError } = useWorkspaceStore.getState();
+    if (recoverableDrafts.length === 0) return;
+    // Said here, beside the drafts that are left, and not a second time behind the dialog.
+    setError(errorMessage);
+    clearError();
+  }
+
+  return (
+    <ModalShell
+      open={drafts.length > 0 && drafts !== dismissed}
+      onClose={() => !busy && setDismissed(drafts)}
+      icon={<Warning className="icon is-warning" />}
+      title="检测到上次未保存草稿"
+      subtitle="上次退出或异常中断时，系统为您保留了以下尚未写入原稿文件的草稿"
+      footer={
+        <>
+          <button
+            type="button"
+            className="button is-quiet is-danger is-aside"
+            disabled={busy !== null}
+            aria-busy={busy === 'discard'}
+            onClick={() => choose('discard', discardAllRecoverableDrafts)}
+          >
+            {busy === 'discard' ? <i className="spinner" /> : <Trash className="icon" />}
+            {busy === 'discard' ? '清理中…' : '全部丢弃'}
+          </button>
+          <button
+            type="button"
+            className="button is-primary"
+            data-autofocus
+            disabled={busy !== null}
+            aria-busy={busy === 'restore'}
+            onClick={() => choose('restore', restore)}
+          >
+            {busy === 'restore' && <i className="spinner" />}
+            {busy === 'restore' ? '正在恢复…' : '恢复全部草稿'}
+          </button>
+        </>
+      }
+    >
+      <DocumentList label="可恢复草稿列表" documents={drafts.map(describe)} />
+      {error && (
+        <p className="banner is-error" role="alert">
+          <WarningCircle className="icon" />
+          <span>{error}</span>
+        </p>
+      )}
+    </ModalShell>
+  );
+}
+
+const KEPT_AT = new Intl.DateTimeFormat('zh-CN', {
+  month: '2-digit',
+  day: '2-digit',
+  hour: '2-digit',
+  minute: '2-digit',
+  hourCycle: 'h23',
+});
+
+const describe = ({ relPath, content, updatedAt }: DraftRecoveryEntry) => ({
+  relPath,
+  title: `${relPath.slice(relPath.lastIndexOf('/') + 1)} · ${formatCount(content.length)} 字符`,
+  note: relPath + keptAt(updatedAt),
+});
+
+/** A draft without a readable time is offered all the same. */
+const keptAt = (isoTime: string) =>
+  Number.isNaN(Date.parse(isoTime))
+    ? ''
+    : ` · 暂存于 ${KEPT_AT.format(Date.parse(isoTime))}（${formatRelativeTime(isoTime)}）`;

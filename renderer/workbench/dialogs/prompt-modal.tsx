@@ -1,0 +1,84 @@
+import { type FormEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { Warning } from '#icon/Warning';
+import { FormActions } from '../../controls/form-actions';
+import { ModalShell } from '../../controls/modal-shell';
+import { type PromptDialogRequest, useWorkspaceStore } from '../../state/workspace-store';
+
+const PROMPT_FORM_ID = 'qv-workspace-prompt-form';
+
+let asked = 0;
+
+/** Asks for a line of text or a yes, for whichever part of the window wants to know. */
+export function WorkspacePromptModal() {
+  const request = useWorkspaceStore((state) => state.promptDialog);
+  const key = useMemo(() => request && ++asked, [request]);
+  return request && <Prompt key={key} request={request} />;
+}
+
+function Prompt({ request }: { request: PromptDialogRequest }) {
+  const field = useRef<HTMLInputElement>(null);
+  const [text, setText] = useState(request.kind === 'input' ? (request.defaultValue ?? '') : '');
+  const [busy, setBusy] = useState(false);
+  const isDanger = request.kind === 'confirm' && request.danger;
+  const close = () => {
+    const { promptDialog, setPromptDialog } = useWorkspaceStore.getState();
+    // What was asked may have led to the next question.
+    if (promptDialog === request) setPromptDialog(null);
+  };
+
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => field.current?.select());
+    return () => cancelAnimationFrame(frame);
+  }, []);
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    if (busy || (request.kind === 'input' && !text.trim())) return;
+    setBusy(true);
+    try {
+      await (request.kind === 'input' ? request.onSubmit(text.trim()) : request.onConfirm());
+      close();
+    } catch {
+      // Who asked reports the failure; the text stays for another try.
+      setBusy(false);
+    }
+  }
+
+  return (
+    <ModalShell
+      open
+      size="sm"
+      title={request.title}
+      icon={isDanger && <Warning className="icon is-danger" />}
+      onClose={close}
+      footer={
+        <FormActions
+          form={PROMPT_FORM_ID}
+          busy={busy}
+          disabled={request.kind === 'input' && !text.trim()}
+          danger={isDanger}
+          autofocus={request.kind === 'confirm' ? 'submit' : undefined}
+          onCancel={close}
+        >
+          {request.confirmLabel}
+        </FormActions>
+      }
+    >
+      <form id={PROMPT_FORM_ID} onSubmit={submit}>
+        {request.kind === 'input' ? (
+          <input
+            ref={field}
+            className="input"
+            data-autofocus
+            value={text}
+            placeholder={request.placeholder}
+            aria-label={request.placeholder ?? request.title}
+            onChange={(event) => setText(event.target.value)}
+          />
+        ) : (
+          <p>{request.message}</p>
+        )}
+      </form>
+    </ModalShell>
+  );
+}

@@ -1,0 +1,94 @@
+import { FloppyDisk } from '#icon/FloppyDisk';
+import { Warning } from '#icon/Warning';
+import { WarningCircle } from '#icon/WarningCircle';
+import { ModalShell } from '../../controls/modal-shell';
+import { type UnsavedFile, useWorkspaceStore } from '../../state/workspace-store';
+import { DocumentList } from './document-list';
+import { useOneChoice } from './one-choice';
+
+export interface UnsavedChangesDialogProps {
+  open: boolean;
+  title: string;
+  message: string;
+  saveLabel: string;
+  discardLabel: string;
+  files: UnsavedFile[];
+  error?: string | null;
+  /** The dialog waits for what these answer and stays until `open` is false, so that a failed save can be tried again. */
+  onSaveAll: () => unknown;
+  onDiscardAll: () => unknown;
+  onCancel: () => unknown;
+}
+
+/** Asks what becomes of unsaved documents, before something would drop them. */
+export function UnsavedChangesDialog({ files, error, ...props }: UnsavedChangesDialogProps) {
+  const { busy, choose } = useOneChoice<'save' | 'discard'>();
+  return (
+    <ModalShell
+      open={props.open}
+      onClose={() => !busy && props.onCancel()}
+      size="sm"
+      icon={<Warning className="icon is-warning" />}
+      title={props.title}
+      footer={
+        <>
+          <button
+            type="button"
+            className="button is-quiet is-danger is-aside"
+            disabled={busy !== null}
+            aria-busy={busy === 'discard'}
+            onClick={() => choose('discard', props.onDiscardAll)}
+          >
+            {busy === 'discard' && <i className="spinner" />}
+            {busy === 'discard' ? '处理中…' : props.discardLabel}
+          </button>
+          <button type="button" className="button" disabled={busy !== null} onClick={() => props.onCancel()}>
+            取消
+          </button>
+          <button
+            type="button"
+            className="button is-primary"
+            data-autofocus
+            disabled={busy !== null}
+            aria-busy={busy === 'save'}
+            onClick={() => choose('save', props.onSaveAll)}
+          >
+            {busy === 'save' ? <i className="spinner" /> : <FloppyDisk className="icon" />}
+            {busy === 'save' ? '正在保存…' : props.saveLabel}
+          </button>
+        </>
+      }
+    >
+      <p>{props.message}</p>
+      {files.length > 0 && (
+        <DocumentList
+          label="未保存文档列表"
+          documents={files.map(({ relPath, name }) => ({ relPath, title: name, note: relPath }))}
+        />
+      )}
+      {error && (
+        <p className="banner is-error" role="alert">
+          <WarningCircle className="icon" />
+          <span>{error}</span>
+        </p>
+      )}
+    </ModalShell>
+  );
+}
+
+/** The main window's own question, asked by the workspace store. */
+export function UnsavedChangesModal() {
+  const modal = useWorkspaceStore((state) => state.unsavedModal);
+  const { resolveUnsavedModal } = useWorkspaceStore.getState();
+  return (
+    modal && (
+      <UnsavedChangesDialog
+        open
+        {...modal}
+        onSaveAll={() => resolveUnsavedModal('save')}
+        onDiscardAll={() => resolveUnsavedModal('discard')}
+        onCancel={() => resolveUnsavedModal('cancel')}
+      />
+    )
+  );
+}

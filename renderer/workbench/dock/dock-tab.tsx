@@ -1,0 +1,166 @@
+import './doc-tabs.css';
+import type { IDockviewPanel, IDockviewPanelHeaderProps } from 'dockview-react';
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { ArrowSquareOut } from '#icon/ArrowSquareOut';
+import { Chalkboard } from '#icon/Chalkboard';
+import { FileText } from '#icon/FileText';
+import { Graph } from '#icon/Graph';
+import { X } from '#icon/X';
+import { documentTitle } from '#shared/document-file';
+import { type MenuEntry, PopupMenu } from '../../controls/popup-menu';
+import { answered } from '../../state/bridge';
+import { ENTITY_GRAPH_PANEL_ID, getDockApi, panelPath } from '../../state/tab-bridge';
+import { useWorkspaceStore } from '../../state/workspace-store';
+
+type Panel = Pick<IDockviewPanel, 'id' | 'params'> & { api: { close(): void } };
+
+/** What a tab of the dock shows. */
+export function WorkspaceTabHeader({ api, params, tabLocation }: IDockviewPanelHeaderProps) {
+  const panel = { id: api.id, params, api };
+  const { path, title, icon: Icon, canPopOut } = describe(panel);
+  const dirty = useWorkspaceStore((state) => state.openFiles[path]?.dirty);
+
+  // The list of tabs that don't fit shows this component a second time.
+  const ownsPanel = tabLocation === 'header' && path !== ENTITY_GRAPH_PANEL_ID;
+  useEffect(() => {
+    if (!ownsPanel) return;
+    const { registerTabCloseHandler } = useWorkspaceStore.getState();
+    registerTabCloseHandler(path, () => api.close());
+    return () => registerTabCloseHandler(path, null);
+  }, [ownsPanel, path, api]);
+
+  // The strip gets narrower when the dock is split.
+  const tab = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const strip = tab.current?.closest('[role=tablist]');
+    if (!strip) return;
+    const keepInView = () => api.isVisible && tab.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    const observer = new ResizeObserver(keepInView);
+    observer.observe(strip);
+    return () => observer.disconnect();
+  }, [api]);
+
+  return (
+    <div ref={tab} className="doc-tab" title={title}>
+      <Icon className="icon" />
+      <span className="cut">{title}</span>
+      {dirty && <i className="dot is-unsaved" title="未保存" />}
+      <span className="doc-tab-tools">
+        {canPopOut && (
+          <TabButton
+            title="弹出为独立副窗口"
+            label={`弹出 ${title} 为独立副窗口`}
+            icon={<ArrowSquareOut className="icon" weight="bold" />}
+            run={() => popOut(path, title)}
+          />
+        )}
+        <TabButton
+          title="关闭标签页"
+          label={`关闭标签页 ${title}`}
+          icon={<X className="icon" weight="bold" />}
+          run={() => close(panel)}
+        />
+      </span>
+    </div>
+  );
+}
+
+interface TabButtonProps {
+  title: string;
+  label: string;
+  icon: ReactNode;
+  run: () => unknown;
+}
+
+/** For the pointer alone: nothing inside a tab may take the focus, so the keyboard has `DockTabKeys`. */
+function TabButton({ title, label, icon, run }: TabButtonProps) {
+  return (
+    // biome-ignore lint/a11y: see above.
+    <span
+      role="button"
+      className="tab-close"
+      title={title}
+      aria-label={label}
+      onPointerDown={(event) => event.stopPropagation()}
+      onClick={(event) => {
+        event.stopPropagation();
+        run();
+      }}
+    >
+      {icon}
+    </span>
+  );
+}
+
+/** Around the dock: Delete closes the focused tab, and the menu key or the right mouse button lists what can be done with one. */
+export function DockTabKeys({ children }: { children: ReactNode }) {
+  const [menu, setMenu] = useState<{ tab: HTMLElement; panel: Panel } | null>(null);
+
+  const pressed = (event: KeyboardEvent) => {
+    if (event.key !== 'Delete' && event.key !== 'Backspace') return;
+    const panel = panelOfTab(event.target as HTMLElement);
+    if (!panel) return;
+    // The dock would close it without a word about unsaved text.
+    event.preventDefault();
+    event.stopPropagation();
+    close(panel);
+    document.querySelector<HTMLElement>('.dv-active-group .dv-active-tab')?.focus();
+  };
+  const asked = (event: MouseEvent) => {
+    const tab = (event.target as Element).closest<HTMLElement>('.dv-tab');
+    const panel = tab && panelOfTab(tab);
+    if (!panel) return;
+    event.preventDefault();
+    setMenu({ tab, panel });
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the tabs inside are what is pressed.
+    <div className="dock-layout" onKeyDownCapture={pressed} onContextMenu={asked}>
+      {children}
+      {menu && (
+        <PopupMenu
+          label={describe(menu.panel).title}
+          opener={menu.tab}
+          place={({ left, bottom }) => ({ left, top: bottom + 2 })}
+          entries={entriesOf(menu.panel)}
+          onClose={() => setMenu(null)}
+        />
+      )}
+    </div>
+  );
+}
+
+function entriesOf(panel: Panel): MenuEntry[] {
+  const { path, title, canPopOut } = describe(panel);
+  const leave = { label: '关闭标签页', icon: <X className="icon" />, run: () => close(panel) };
+  if (!canPopOut) return [leave];
+  const icon = <ArrowSquareOut className="icon" />;
+  return [{ label: '弹出为独立副窗口', icon, run: () => popOut(path, title) }, leave];
+}
+
+function panelOfTab({ dataset }: HTMLElement): Panel | undefined {
+  return dataset.tabPanelId === undefined ? undefined : getDockApi()?.getPanel(dataset.tabPanelId);
+}
+
+function describe(panel: Panel) {
+  const path = panelPath(panel);
+  if (path === ENTITY_GRAPH_PANEL_ID) return { path, title: '人物与设定关系图谱', icon: Graph, canPopOut: false };
+  const isCanvas = /\.canvas$/i.test(path);
+  return { path, title: documentTitle(path), icon: isCanvas ? Chalkboard : FileText, canPopOut: !isCanvas };
+}
+
+function close(panel: Panel): void {
+  const path = panelPath(panel);
+  if (path === ENTITY_GRAPH_PANEL_ID) panel.api.close();
+  else useWorkspaceStore.getState().requestCloseTab(path);
+}
+
+async function popOut(relPath: string, title: string): Promise<void> {
+  const api = globalThis.novelApi;
+  if (!api) return;
+  const { openFiles, saveFile, flashStatus } = useWorkspaceStore.getState();
+  if (openFiles[relPath]?.dirty) await saveFile(relPath);
+  const opened = await answered(api.window.openPopout({ relPath, title }));
+  if (!opened.ok) flashStatus(`弹出副窗口失败：${opened.error}`);
+}

@@ -1,0 +1,87 @@
+import { useMemo } from 'react';
+import { BookOpen } from '#icon/BookOpen';
+import { PenNib } from '#icon/PenNib';
+import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import type { WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
+import { isSameOrBelow } from '#shared/renames';
+import { formatShortcut } from '../../controls/shortcut';
+import { activeBook, flattenWorkspaceFiles, useWorkspaceStore } from '../../state/workspace-store';
+
+/** Fills the dock while no document is open, and offers what to do next. */
+export function WorkspaceWatermark() {
+  const snapshot = useWorkspaceStore((state) => state.snapshot);
+  const book = useWorkspaceStore(activeBook);
+  const chapters = useMemo(
+    () => (snapshot && book ? countManuscriptChaptersForBook(snapshot.tree, book.id, snapshot.mode) : 0),
+    [snapshot, book],
+  );
+  const store = useWorkspaceStore.getState();
+  if (!book) return <FirstBook />;
+
+  return (
+    <div className="state dock-empty">
+      <PenNib className="icon" />
+      <b>{chapters === 0 ? `《${book.title}》尚未开始写正文` : '选择左侧章节或设定开始创作'}</b>
+      <p>
+        {chapters === 0
+          ? '点击下方按钮新建第一章，或展开左侧目录树继续规划设定与大纲'
+          : '支持拖拽标签页左右/上下分屏对照，或将任意文档弹出为独立副窗口'}
+      </p>
+      <div>
+        {chapters === 0 && (
+          <button
+            type="button"
+            className="button is-primary"
+            onClick={() => store.openCreateDocModal({ category: 'chapter' })}
+          >
+            新建第一章开始写作
+          </button>
+        )}
+        <button type="button" className="button" onClick={() => store.setCommandPaletteOpen(true)}>
+          快速跳转文件<kbd className="kbd">{formatShortcut('Mod+P')}</kbd>
+        </button>
+        <button type="button" className="button" onClick={store.toggleBottomDrawer}>
+          唤起白板<kbd className="kbd">{formatShortcut('Alt+B')}</kbd>
+        </button>
+      </div>
+    </div>
+  );
+}
+
+function FirstBook() {
+  const { setPromptDialog, createBook, pickAndOpenFolder } = useWorkspaceStore.getState();
+  const askForTitle = () =>
+    setPromptDialog({
+      kind: 'input',
+      title: '新建第一部作品',
+      placeholder: '输入作品名称（自动初始化正文/大纲/人物/设定）',
+      confirmLabel: '创建作品',
+      onSubmit: createBook,
+    });
+  return (
+    <div className="state dock-empty">
+      <BookOpen className="icon" />
+      <b>当前书库还没有小说作品</b>
+      <p>创建一个作品目录后，将自动初始化 正文 / 大纲 / 人物 / 设定 标准结构</p>
+      <div>
+        <button type="button" className="button is-primary" onClick={askForTitle}>
+          新建第一部作品
+        </button>
+        <button type="button" className="button" onClick={() => void pickAndOpenFolder()}>
+          打开其他书库文件夹
+        </button>
+      </div>
+    </div>
+  );
+}
+
+export function countManuscriptChaptersForBook(
+  tree: readonly WorkspaceTreeNode[],
+  bookId: string,
+  mode: WorkspaceSnapshot['mode'],
+): number {
+  const manuscript = mode === 'single-book' ? MANUSCRIPT_DIR_NAME : `${bookId}/${MANUSCRIPT_DIR_NAME}`;
+  return flattenWorkspaceFiles(tree).filter(
+    ({ relPath, extension }) => extension === '.md' && isSameOrBelow(relPath, manuscript),
+  ).length;
+}

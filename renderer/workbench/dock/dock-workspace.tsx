@@ -1,0 +1,94 @@
+import 'dockview-react/dist/styles/dockview.css';
+import '../../editor/sheet.css';
+import './dock-workspace.css';
+import { DockviewReact, type DockviewReadyEvent, type DockviewTheme, type IDockviewPanelProps } from 'dockview-react';
+import { useEffect, useRef } from 'react';
+import { Chalkboard } from '#icon/Chalkboard';
+import { documentTitle } from '#shared/document-file';
+import { ENTITY_GRAPH_PANEL_ID, panelPath, setDockApi } from '../../state/tab-bridge';
+import { getWorkspaceEpoch, useWorkspaceStore } from '../../state/workspace-store';
+import { EntityGraphPane, NovelEditorPane } from '../slots';
+import { DockTabKeys, WorkspaceTabHeader } from './dock-tab';
+import { WorkspaceWatermark } from './dock-watermark';
+
+const DOCK_THEME: DockviewTheme = {
+  name: 'quilvane',
+  className: 'dock-theme-quilvane',
+  gap: 0,
+  dndOverlayMounting: 'absolute',
+  dndPanelOverlay: 'group',
+  dndTabIndicator: 'line',
+};
+const PANEL_COMPONENTS = { markdownPane: MarkdownPanelRenderer, entityGraphPane: EntityGraphPane };
+const TAB_COMPONENTS = { workspaceTab: WorkspaceTabHeader };
+
+/** The open documents as tabs that can be dragged into splits; each opened workspace starts with an empty layout. */
+export function DockWorkspace() {
+  const isOpen = useWorkspaceStore((state) => state.snapshot !== null);
+  const opening = useWorkspaceStore(getWorkspaceEpoch);
+  return isOpen && <Layout key={opening} />;
+}
+
+function Layout() {
+  const following = useRef<{ dispose(): void }>(null);
+  useEffect(
+    () => () => {
+      following.current?.dispose();
+      setDockApi(null);
+    },
+    [],
+  );
+
+  const connect = ({ api }: DockviewReadyEvent) => {
+    following.current = api.onDidActivePanelChange(({ panel }) => {
+      const path = panel ? panelPath(panel) : null;
+      useWorkspaceStore.getState().setActiveRelPath(path === ENTITY_GRAPH_PANEL_ID ? null : path);
+    });
+    setDockApi(api);
+  };
+
+  return (
+    <DockTabKeys>
+      <DockviewReact
+        theme={DOCK_THEME}
+        components={PANEL_COMPONENTS}
+        tabComponents={TAB_COMPONENTS}
+        watermarkComponent={WorkspaceWatermark}
+        disableFloatingGroups
+        announcements={false}
+        onReady={connect}
+      />
+    </DockTabKeys>
+  );
+}
+
+function MarkdownPanelRenderer({ api, params }: IDockviewPanelProps) {
+  const relPath = panelPath({ id: api.id, params });
+  return /\.canvas$/i.test(relPath) ? (
+    <LegacyCanvasRedirectPane relPath={relPath} />
+  ) : (
+    <NovelEditorPane relPath={relPath} />
+  );
+}
+
+/** Boards were files once; the back end has taken what they held into the book's board. */
+function LegacyCanvasRedirectPane({ relPath }: { relPath: string }) {
+  return (
+    <div className="sheet is-empty">
+      <div className="state">
+        <Chalkboard className="icon" />
+        <b>白板已统一整合至底部白板引擎</b>
+        <p>旧版文件「{documentTitle(relPath)}」的节点与连线已自动无损迁移至本书底部「白板」。</p>
+        <div>
+          <button
+            type="button"
+            className="button is-primary"
+            onClick={() => useWorkspaceStore.getState().setBottomDrawerOpen(true)}
+          >
+            打开底部白板
+          </button>
+        </div>
+      </div>
+    </div>
+  );
+}

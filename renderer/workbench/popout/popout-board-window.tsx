@@ -1,0 +1,118 @@
+import './popout-window.css';
+import { useEffect, useState } from 'react';
+import { Chalkboard } from '#icon/Chalkboard';
+import { Monitor } from '#icon/Monitor';
+import type { EntriesRenamed, WorkspaceChangeEvent } from '#shared/records/workspace';
+import { useBoardStore } from '../../state/board-store';
+import { useCardStore } from '../../state/card-store';
+import { saveHeldBackEdits } from '../../state/held-back-edits';
+import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
+import { followBookFiles } from '../book-context';
+import { answerCloseCheck } from '../close-check';
+import { WorkspacePromptModal } from '../dialogs/prompt-modal';
+import { BoardDrawerPanel, BoardPageTabs } from '../slots';
+
+/**
+ * The page of a window that shows a book's board. Its workspace holds that one book; which page of the board
+ * it shows is its own choice. It has nothing to ask about when it closes: the board is stored as it is edited.
+ */
+export function PopoutBoardWindow({ initialPageId }: { initialPageId?: string }) {
+  const [popoutPageId, setPopoutPageId] = useState(initialPageId);
+  const snapshot = useWorkspaceStore((state) => state.snapshot);
+  const book = useWorkspaceStore(activeBook);
+  useBackEnd();
+  useBoardOf(book?.id, book?.bookRoot);
+
+  return (
+    <div className="popout">
+      <header className="popout-head is-board">
+        <Chalkboard className="icon" />
+        <h1>白板</h1>
+        {book && <span className="tag cut">《{book.title}》</span>}
+        <BoardPageTabs activePageId={popoutPageId} onSelectPage={setPopoutPageId} />
+        <Status />
+        <span className="tag">
+          <Monitor className="icon" />
+          独立副屏窗口
+        </span>
+      </header>
+      <main>
+        <BoardDrawerPanel
+          activePageId={popoutPageId}
+          snapshot={snapshot}
+          activeBook={book}
+          activeRelPath={null}
+          isPopout
+        />
+      </main>
+      <WorkspacePromptModal />
+    </div>
+  );
+}
+
+const STATUS = {
+  idle: '双击卡片在主窗口打开文档',
+  saving: '保存中…',
+  saved: '已保存 ✓',
+  error: '保存失败',
+};
+
+function Status() {
+  const saveStatus = useBoardStore((state) => state.saveStatus);
+  const message = useWorkspaceStore((state) => state.statusMessage);
+  return (
+    <span className="badge cut" role="status">
+      {message ?? STATUS[saveStatus]}
+    </span>
+  );
+}
+
+function useBackEnd(): void {
+  useEffect(() => {
+    const { init, applyThemeLocal } = useWorkspaceStore.getState();
+    void init({ restoreSession: false, attachCurrentWorkspace: true });
+    const subscriptions = [
+      useBoardStore.getState().initBoardSubscription(),
+      useCardStore.getState().initCardsSubscription(),
+    ];
+    const api = globalThis.novelApi;
+    if (api) {
+      subscriptions.push(
+        api.onThemeChanged(applyThemeLocal),
+        api.onWorkspaceChanged(followWorkspace),
+        api.onEntriesRenamed(followRename),
+        api.onWindowCloseCheck((request) => answerCloseCheck(request, () => false, saveHeldBackEdits)),
+      );
+    }
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+    };
+  }, []);
+}
+
+function followWorkspace(events: WorkspaceChangeEvent[]): void {
+  void useWorkspaceStore.getState().refreshWorkspace();
+  followBookFiles(events, true);
+}
+
+/** In a vault a book is known by the name of its folder. */
+function followRename({ pairs }: EntriesRenamed): void {
+  const { activeBookId, setActiveBook, refreshWorkspace } = useWorkspaceStore.getState();
+  const renamed = pairs.find(({ from }) => from === activeBookId);
+  if (renamed) setActiveBook(renamed.to);
+  void refreshWorkspace();
+}
+
+function useBoardOf(bookId: string | undefined, bookRoot: string | undefined): void {
+  useEffect(() => {
+    const board = useBoardStore.getState();
+    const cards = useCardStore.getState();
+    if (bookId && bookRoot) {
+      void board.loadBoard(bookId, bookRoot);
+      void cards.loadCards(bookId, bookRoot);
+    } else {
+      board.clearBoard();
+      cards.clearCards();
+    }
+  }, [bookId, bookRoot]);
+}

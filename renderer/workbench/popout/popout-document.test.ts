@@ -1,0 +1,170 @@
+import { beforeEach, expect, test } from 'vitest';
+import { allSettled } from '../../../tests/held-bridge';
+import { FakeBackEnd } from '../../../tests/workspace-back-end';
+import { useWorkspaceStore } from '../../state/workspace-store';
+import { createPopoutDocument, isDirty, type PopoutDocument } from './popout-document';
+
+let backEnd: FakeBackEnd;
+let popout: PopoutDocument;
+const state = () => popout.getState();
+const files = () => backEnd.workspaces['/a']!;
+const changed = (...types: ('unlink' | 'add' | 'change')[]) =>
+  state().followChanges(types.map((type) => ({ type, relPath: state().currentRelPath, workspaceRoot: '/a' })));
+const rename = (from: string, to: string) => {
+  files()[to] = files()[from]!;
+  delete files()[from];
+  state().followRename({ workspaceRoot: '/a', pairs: [{ from, to }] });
+};
+const crashedWith = (content: string) =>
+  backEnd.drafts.push({ workspaceRoot: '/a', relPath: '一.md', content, baseContentHash: '#初稿', updatedAt: '' });
+
+beforeEach(() => {
+  backEnd = new FakeBackEnd({ '/a': { '一.md': '初稿' } });
+  backEnd.root = '/a';
+  popout = createPopoutDocument('一.md');
+  useWorkspaceStore.setState({ settings: null, statusMessage: null });
+});
+
+test('renamed while it loads, the document loads under its new name', async () => {
+  const release = backEnd.hold('file:read');
+  const loading = state().loadFile();
+  rename('一.md', '二.md');
+  release();
+  await loading;
+  expect(state()).toMatchObject({ currentRelPath: '二.md', content: '初稿', loading: false, error: undefined });
+});
+
+test('a save that is answered after a rename counts', async () => {
+  await state().loadFile();
+  const write = backEnd.back['file:write'];
+  delete backEnd.back['file:write'];
+  state().edit('二稿');
+  const saving = state().handleSave();
+  files()['一.md'] = '二稿';
+  rename('一.md', '二.md');
+  await backEnd.answer('file:write', { relPath: '一.md', contentHash: '#二稿', mtimeMs: 0, size: 0 });
+  expect(await saving).toBe(true);
+  expect(isDirty(state())).toBe(false);
+
+  backEnd.back['file:write'] = write;
+  state().edit('三稿');
+  expect(await state().handleSave()).toBe(true);
+  expect(files()).toEqual({ '二.md': '三稿' });
+});
+
+test('a save that comes too late for the old name goes to the new one', async () => {
+  await state().loadFile();
+  const release = backEnd.hold('file:write');
+  state().edit('二稿');
+  const saving = state().handleSave();
+  rename('一.md', '二.md');
+  release();
+  expect(await saving).toBe(true);
+  expect(files()).toEqual({ '二.md': '二稿' });
+});
+
+test('who saves while an older text is being saved has the newest on the disk afterwards', async () => {
+  await state().loadFile();
+  const release = backEnd.hold('file:write');
+  state().edit('二稿');
+  const saves = [state().handleSave()];
+  state().edit('三稿');
+  saves.push(state().handleSave(), state().handleSave());
+  release();
+  expect(await Promise.all(saves)).toEqual([true, true, true]);
+  expect(files()).toEqual({ '一.md': '三稿' });
+  expect(backEnd.count('file:write')).toBe(2);
+});
+
+test('a file replaced from outside shows its new text; a deleted one is missed until it comes back', async () => {
+  await state().loadFile();
+  files()['一.md'] = '外稿';
+  changed('unlink', 'add');
+  await allSettled();
+  expect(state()).toMatchObject({ content: '外稿', error: undefined });
+  changed('add', 'unlink');
+  expect(state().error).toBe('该文件已在外部被移动或删除。');
+  changed('add');
+  await allSettled();
+  expect(state()).toMatchObject({ content: '外稿', error: undefined });
+});
+
+test.each([
+  ['typed', async () => {}],
+  ['typed and saved', () => state().handleSave()],
+])('what was %s since then outlasts a reading that is answered late', async (_, then) => {
+  await state().loadFile();
+  delete backEnd.back['file:read'];
+  changed('change');
+  state().edit('新写的');
+  await then();
+  const file = { relPath: '一.md', name: '一.md', extension: '.md' as const, workspaceRoot: '/a', mtimeMs: 0, size: 0 };
+  await backEnd.answer('file:read', { ...file, content: '外稿', contentHash: '#外稿' });
+  expect(state().content).toBe('新写的');
+});
+
+test('after a change elsewhere unsaved text stays, and saving it is refused', async () => {
+  await state().loadFile();
+  state().edit('我的');
+  files()['一.md'] = '外稿';
+  changed('change');
+  await allSettled();
+  expect(await state().handleSave()).toBe(false);
+  expect(state()).toMatchObject({ content: '我的', saving: false });
+  expect(useWorkspaceStore.getState().statusMessage).toContain('CONFLICT');
+  expect(files()).toEqual({ '一.md': '外稿' });
+});
+
+test('two windows that were given the same draft can both go on writing', async () => {
+  crashedWith('救回的');
+  await state().loadFile();
+  state().restoreDraft();
+  files()['一.md'] = '救回的';
+  changed('change');
+  await allSettled();
+  expect([isDirty(state()), state().recoveredFromDraft]).toEqual([false, false]);
+  state().edit('救回的，又一句');
+  expect(await state().handleSave()).toBe(true);
+});
+
+test('an offered draft outlives saves until the writer decides, and can be saved then', async () => {
+  crashedWith('救回的');
+  await state().loadFile();
+  expect(state().recoverableDraft).toMatchObject({ content: '救回的' });
+  state().edit('新写的');
+  await state().handleSave();
+  expect(backEnd.drafts).toMatchObject([{ content: '救回的' }]);
+
+  state().restoreDraft();
+  expect(state()).toMatchObject({ content: '救回的', recoveredFromDraft: true });
+  // What it has replaced can be had back.
+  expect(state().recoverableDraft).toMatchObject({ content: '新写的' });
+  expect(await state().handleSave()).toBe(true);
+  expect(files()).toEqual({ '一.md': '救回的' });
+  state().discardDraft();
+  await allSettled();
+  expect(backEnd.drafts).toEqual([]);
+});
+
+test('a draft older than the file is refused when saved, and stays on the screen', async () => {
+  crashedWith('救回的');
+  files()['一.md'] = '外稿';
+  await state().loadFile();
+  state().restoreDraft();
+  expect(state().recoverableDraft).toBeNull();
+  expect(await state().handleSave()).toBe(false);
+  expect(state().content).toBe('救回的');
+  expect(backEnd.drafts).toHaveLength(1);
+});
+
+test('text saved before it is known whether there is a draft does not delete it', async () => {
+  crashedWith('救回的');
+  const release = backEnd.hold('drafts:listForWorkspace');
+  void state().loadFile();
+  await allSettled();
+  state().edit('新写的');
+  await state().handleSave();
+  release();
+  await allSettled();
+  expect(state().recoverableDraft).toMatchObject({ content: '救回的' });
+});

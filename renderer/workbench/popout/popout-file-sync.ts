@@ -1,0 +1,101 @@
+import { useEffect } from 'react';
+import { useStore } from 'zustand';
+import { documentTitle } from '#shared/document-file';
+import type { CloseCheckRequest } from '#shared/records/window';
+import { keepDrafts } from '../../editor/drafts-and-autosave';
+import { answered } from '../../state/bridge';
+import { useCardStore } from '../../state/card-store';
+import { useEditorPrefsStore } from '../../state/editor-prefs';
+import { useForeshadowStore } from '../../state/foreshadow-store';
+import { saveHeldBackEdits } from '../../state/held-back-edits';
+import { activeBook, resolveBookIdForRelPath, unsavedPrompt, useWorkspaceStore } from '../../state/workspace-store';
+import { answerCloseCheck } from '../close-check';
+import { isDirty, keepsDrafts, type PopoutDocument } from './popout-document';
+
+/** Starts the window of a document and keeps it in step with the back end. */
+export function usePopoutFileSync(document: PopoutDocument): void {
+  const relPath = useStore(document, (state) => state.currentRelPath);
+  const workspaceRoot = useStore(document, (state) => state.workspaceRoot);
+  const dirty = useStore(document, isDirty);
+
+  useEffect(() => {
+    const { init, applyThemeLocal, setQuittingLocked, refreshWorkspace } = useWorkspaceStore.getState();
+    const { loadFile, followChanges, followRename } = document.getState();
+    void init({ restoreSession: false, attachCurrentWorkspace: true });
+    void loadFile();
+    const subscriptions = [
+      useCardStore.getState().initCardsSubscription(),
+      useForeshadowStore.getState().initSubscription(),
+    ];
+    const api = globalThis.novelApi;
+    if (api) {
+      subscriptions.push(
+        api.onThemeChanged(applyThemeLocal),
+        api.onWorkspaceChanged(followChanges),
+        api.onEntriesRenamed((event) => {
+          followRename(event);
+          // The book itself may be what was renamed.
+          void refreshWorkspace();
+        }),
+        api.onWindowCloseCheck((request) => answerCloseCheck(request, askAboutUnsavedText, saveTheRest)),
+        api.onQuitCancelled(() => setQuittingLocked(false)),
+      );
+    }
+    function askAboutUnsavedText(request: CloseCheckRequest): boolean {
+      if (!isDirty(document.getState())) return false;
+      askBeforeClosing(request, document.getState().currentRelPath);
+      return true;
+    }
+    const saveTheRest = () => Promise.all([saveHeldBackEdits(), document.getState().untilSaved()]);
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+    };
+  }, [document]);
+
+  useEffect(() => {
+    if (globalThis.novelApi) void answered(novelApi!.window.reportDirtyState({ dirty }));
+  }, [dirty]);
+
+  useEffect(() => {
+    if (!workspaceRoot) return;
+    const buffer = () => {
+      const state = document.getState();
+      const { currentRelPath, ...fields } = state;
+      return keepsDrafts(state)
+        ? { ...fields, relPath: currentRelPath, name: currentRelPath, dirty: isDirty(state) }
+        : undefined;
+    };
+    return keepDrafts({ buffer, subscribe: document.subscribe }, workspaceRoot);
+  }, [document, workspaceRoot]);
+
+  useBookContext(relPath);
+}
+
+/** What the editor knows of the book that the document belongs to. */
+function useBookContext(relPath: string): void {
+  const book = useWorkspaceStore(({ snapshot }) =>
+    activeBook({ snapshot, activeBookId: resolveBookIdForRelPath(snapshot, relPath) }),
+  );
+  const bookId = book?.id;
+  const bookRoot = book?.bookRoot;
+  useEffect(() => {
+    if (!bookId || !bookRoot) return;
+    useWorkspaceStore.getState().setActiveBook(bookId);
+    void useCardStore.getState().loadCards(bookId, bookRoot);
+    void useForeshadowStore.getState().loadForeshadows(bookId, bookRoot);
+    void useEditorPrefsStore.getState().loadBookContextData(bookId, bookRoot);
+  }, [bookId, bookRoot]);
+}
+
+const CLOSE_TEXTS = {
+  title: '关闭副窗口前保存未保存修改',
+  saveLabel: '保存并关闭',
+  discardLabel: '放弃修改并关闭',
+};
+const QUIT_TEXTS = { title: '退出前保存未保存修改', saveLabel: '保存并退出', discardLabel: '放弃修改并退出' };
+
+function askBeforeClosing(request: CloseCheckRequest, relPath: string): void {
+  const prompt = unsavedPrompt({ kind: 'close-window', ...request }, [{ relPath, name: documentTitle(relPath) }]);
+  const texts = request.reason === 'quit' ? QUIT_TEXTS : CLOSE_TEXTS;
+  useWorkspaceStore.getState().setUnsavedModal({ ...prompt, ...texts });
+}

@@ -1,0 +1,130 @@
+import './popout-window.css';
+import { useEffect, useState } from 'react';
+import { useStore } from 'zustand';
+import { Chalkboard } from '#icon/Chalkboard';
+import { ClockCounterClockwise } from '#icon/ClockCounterClockwise';
+import { FileText } from '#icon/FileText';
+
+import { APP_NAME } from '#shared/app';
+import { documentTitle, stripDocExtension } from '#shared/document-file';
+import { NovelEditorPane } from '../../editor/editor-pane';
+import { saveHeldBackEdits } from '../../state/held-back-edits';
+import { type UnsavedModal, useWorkspaceStore } from '../../state/workspace-store';
+import { UnsavedChangesDialog } from '../dialogs/unsaved-changes-dialog';
+import { ErrorBanner } from '../error-banner';
+import { QuitLock } from '../quit-lock';
+import { formatCount } from '../word-counts';
+import { createPopoutDocument, isDirty, type PopoutDocument } from './popout-document';
+import { usePopoutFileSync } from './popout-file-sync';
+
+/** The page of a window that edits a single document. */
+export function PopoutWindow({ relPath }: { relPath: string }) {
+  const [popout] = useState(() => createPopoutDocument(relPath));
+  usePopoutFileSync(popout);
+  const currentRelPath = useStore(popout, (state) => state.currentRelPath);
+  const flash = useWorkspaceStore((state) => state.statusMessage);
+  const shownPath = stripDocExtension(currentRelPath);
+
+  useEffect(() => {
+    document.title = `${documentTitle(currentRelPath)} - ${APP_NAME}`;
+  }, [currentRelPath]);
+
+  return (
+    <div className="popout">
+      <header className="popout-head">
+        <FileText className="icon" />
+        <h1 className="cut" title={shownPath}>
+          {shownPath}
+        </h1>
+        <span className="cut" role="status" title={flash ?? undefined}>
+          {flash}
+        </span>
+      </header>
+      <ErrorBanner />
+      <DraftBanner popout={popout} />
+      <main>{/\.canvas$/i.test(currentRelPath) ? <CanvasNotice /> : <Editor popout={popout} />}</main>
+      <CloseDialog popout={popout} />
+      <QuitLock />
+    </div>
+  );
+}
+
+function Editor({ popout }: { popout: PopoutDocument }) {
+  const { currentRelPath: relPath, edit, handleSave, takeRestored, ...state } = useStore(popout);
+  const buffer = {
+    ...state,
+    relPath,
+    name: relPath.slice(relPath.lastIndexOf('/') + 1),
+    dirty: isDirty(popout.getState()),
+    onChange: edit,
+    onSave: handleSave,
+    onRestored: takeRestored,
+    onNotify: showFlash,
+  };
+  return <NovelEditorPane relPath={relPath} standaloneBuffer={buffer} />;
+}
+
+const showFlash = (message: string) => useWorkspaceStore.getState().flashStatus(message, 2400);
+
+function DraftBanner({ popout }: { popout: PopoutDocument }) {
+  const draft = useStore(popout, (state) => state.recoverableDraft);
+  const { restoreDraft, discardDraft } = popout.getState();
+  return (
+    draft && (
+      <div className="banner is-warning" role="alert">
+        <ClockCounterClockwise className="icon" />
+        <span>检测到上次未保存草稿（{formatCount(draft.content.length)} 字符），是否恢复？</span>
+        <button type="button" className="button" onClick={restoreDraft}>
+          恢复草稿
+        </button>
+        <button type="button" className="button is-quiet" onClick={discardDraft}>
+          丢弃
+        </button>
+      </div>
+    )
+  );
+}
+
+function CanvasNotice() {
+  return (
+    <div className="sheet">
+      <div className="state">
+        <Chalkboard className="icon" />
+        <b>白板已统一整合至主窗口底部「白板」</b>
+        请在主窗口底部打开「白板」查看或弹出独立白板窗口。
+      </div>
+    </div>
+  );
+}
+
+/** Save, discard or stay: asked when the window is to close with unsaved text. */
+function CloseDialog({ popout }: { popout: PopoutDocument }) {
+  const modal = useWorkspaceStore((state) => state.unsavedModal);
+  if (modal?.action.kind !== 'close-window') return null;
+  const { action } = modal;
+  const { setUnsavedModal, confirmClose } = useWorkspaceStore.getState();
+  const { handleSave, discardEdits } = popout.getState();
+
+  async function close(): Promise<void> {
+    await saveHeldBackEdits();
+    answer(true);
+  }
+  function answer(allow: boolean): void {
+    setUnsavedModal(null);
+    void confirmClose(action as Extract<UnsavedModal['action'], { kind: 'close-window' }>, allow);
+  }
+  return (
+    <UnsavedChangesDialog
+      {...modal}
+      open
+      onSaveAll={async () => {
+        if (await handleSave()) await close();
+      }}
+      onDiscardAll={async () => {
+        await discardEdits();
+        await close();
+      }}
+      onCancel={() => answer(false)}
+    />
+  );
+}

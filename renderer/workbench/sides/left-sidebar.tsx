@@ -1,0 +1,101 @@
+import './left-sidebar.css';
+import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
+import { ArrowsClockwise } from '#icon/ArrowsClockwise';
+import { ArrowsInLineVertical } from '#icon/ArrowsInLineVertical';
+import { CrosshairSimple } from '#icon/CrosshairSimple';
+import { IconButton } from '../../controls/icon-button';
+import { SearchField } from '../../controls/search-field';
+import { useWorkspaceStore } from '../../state/workspace-store';
+import { type FilesTreeHandle, SidebarFilesTree, SidebarSearchPanel } from '../slots';
+import { Sidebar } from './sidebar';
+
+interface LeftSidebarProps {
+  shown: boolean;
+  /** Over the centre instead of beside it. */
+  floating: boolean;
+  searchInput: RefObject<HTMLInputElement | null>;
+  onCollapse: () => void;
+}
+
+/** The book's documents, or what a search finds in them. Hidden, it stays mounted and keeps the tree's open folders. */
+export function LeftSidebar({ shown, floating, searchInput, onCollapse }: LeftSidebarProps) {
+  const width = useWorkspaceStore((state) => state.leftSidebarWidth);
+  const isSearching = useWorkspaceStore((state) => state.searchQuery.trim() !== '');
+  const hasDocument = useWorkspaceStore((state) => state.activeRelPath !== null);
+  const { setLeftSidebarWidth, refreshWorkspace } = useWorkspaceStore.getState();
+  const { tree, reveal, collapse } = useTreeActions();
+
+  return (
+    <Sidebar
+      side="left"
+      label="左侧作品目录与全书搜索"
+      shown={shown}
+      floating={floating}
+      width={width}
+      setWidth={setLeftSidebarWidth}
+      resizeTitle="左右拖拽调节左侧栏宽度"
+      collapseTitle="收起左侧目录栏"
+      onCollapse={onCollapse}
+    >
+      <div className="sidebar-head">
+        <BookSearch input={searchInput} />
+        <IconButton icon={CrosshairSimple} title="定位当前文档" disabled={!hasDocument} onClick={reveal} />
+        <IconButton icon={ArrowsInLineVertical} title="一键全部折叠" onClick={collapse} />
+        <IconButton icon={ArrowsClockwise} title="刷新本书目录" onClick={() => void refreshWorkspace()} />
+      </div>
+      {isSearching && <SidebarSearchPanel hideHeaderInput />}
+      {/* After a search, the tree is as it was left. */}
+      <div style={{ display: isSearching ? 'none' : 'contents' }}>
+        <SidebarFilesTree ref={tree} />
+      </div>
+    </Sidebar>
+  );
+}
+
+function BookSearch({ input }: { input: RefObject<HTMLInputElement | null> }) {
+  const query = useWorkspaceStore((state) => state.searchQuery);
+  const clearOnEscape = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || !query || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    search('');
+  };
+  return (
+    <SearchField
+      ref={input}
+      value={query}
+      placeholder="搜索本书…"
+      aria-label="搜索本书章节、大纲、人物与设定"
+      clearLabel="清空本书搜索"
+      onChange={search}
+      onKeyDown={clearOnEscape}
+    />
+  );
+}
+
+function search(text: string): void {
+  const { setSearchQuery, setSidebarTab } = useWorkspaceStore.getState();
+  setSearchQuery(text);
+  setSidebarTab(text.trim() ? 'search' : 'files');
+}
+
+/** While a search shows, the tree is hidden: what is asked of it then ends the search and waits for the tree. */
+function useTreeActions() {
+  const tree = useRef<FilesTreeHandle>(null);
+  const pending = useRef<keyof FilesTreeHandle | null>(null);
+  const query = useWorkspaceStore((state) => state.searchQuery);
+
+  useEffect(() => {
+    const action = pending.current;
+    if (query.trim() || !action) return;
+    pending.current = null;
+    const frame = requestAnimationFrame(() => tree.current?.[action]());
+    return () => cancelAnimationFrame(frame);
+  }, [query]);
+
+  const run = (action: keyof FilesTreeHandle) => () => {
+    if (!query.trim()) return tree.current?.[action]();
+    pending.current = action;
+    search('');
+  };
+  return { tree, reveal: run('revealActiveFile'), collapse: run('collapseAll') };
+}

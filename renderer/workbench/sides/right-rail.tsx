@@ -1,0 +1,65 @@
+import './right-rail.css';
+import type { Icon } from '@phosphor-icons/react';
+import { Books } from '#icon/Books';
+import { Cards } from '#icon/Cards';
+import { ChatTeardropText } from '#icon/ChatTeardropText';
+import { Columns } from '#icon/Columns';
+import { FlagPennant } from '#icon/FlagPennant';
+import { Notebook } from '#icon/Notebook';
+import { documentTitle } from '#shared/document-file';
+import { type RightRailTab, useWorkspaceStore } from '../../state/workspace-store';
+
+interface RailItem {
+  id: RightRailTab;
+  label: string;
+  title: string;
+  icon: Icon;
+}
+
+const CORE_RAIL_ITEMS: readonly RailItem[] = [
+  { id: 'assistant', label: '助手', title: 'AI 创作助手', icon: ChatTeardropText },
+  { id: 'cards', label: '卡片', title: '灵感卡片盒与悬浮便签', icon: Cards },
+  { id: 'compare', label: '双栏', title: '快捷双栏对照阅读与编辑', icon: Columns },
+  { id: 'kb', label: '参考书架', title: '参考书架与本地资料检索', icon: Books },
+  { id: 'foreshadow', label: '伏笔', title: '全书伏笔台账', icon: FlagPennant },
+];
+
+/** Chooses what the right dock shows, or hides it. */
+export function RightUtilityRail() {
+  const dockedDoc = useWorkspaceStore((state) => state.dockedDocRelPath);
+  return (
+    <nav className="rail" aria-label="右侧功能切换轨">
+      {CORE_RAIL_ITEMS.map((item) => (
+        <RailButton key={item.id} {...item} />
+      ))}
+      {dockedDoc && (
+        <>
+          <i className="rail-line" />
+          <RailButton
+            id="docked-doc"
+            label="资料"
+            title={`侧栏停靠资料：${documentTitle(dockedDoc)}`}
+            icon={Notebook}
+          />
+        </>
+      )}
+    </nav>
+  );
+}
+
+function RailButton({ id, label, title, icon: Icon }: RailItem) {
+  const active = useWorkspaceStore((state) => state.rightSidebarOpen && state.rightRailTab === id);
+  const { setRightSidebarOpen, openRightRailTab } = useWorkspaceStore.getState();
+  return (
+    <button
+      type="button"
+      className="rail-button"
+      title={title}
+      aria-pressed={active}
+      onClick={() => (active ? setRightSidebarOpen(false) : openRightRailTab(id))}
+    >
+      <Icon className="icon" weight={active ? 'fill' : 'regular'} />
+      <span>{label}</span>
+    </button>
+  );
+}

@@ -1,0 +1,38 @@
+import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
+import { followDrag } from '../../controls/drag';
+import { shouldCollapseSidebarOnDrag } from '../../state/layout-budget';
+
+interface SidebarResize {
+  side: 'left' | 'right';
+  /** As it is rendered now. */
+  width: number;
+  /** Holds the width within its limits itself. */
+  setWidth: (raw: number) => void;
+  onAutoCollapse: () => void;
+}
+
+const KEY_STEP_PX = 16;
+
+/** For the strip at a sidebar's inner edge: drags its width; dragged narrow enough, the sidebar closes. */
+export function useSidebarResize({ side, width, setWidth, onAutoCollapse }: SidebarResize) {
+  const [isResizing, setIsResizing] = useState(false);
+  const endDrag = useRef(() => {});
+  useEffect(() => () => endDrag.current(), []);
+
+  const handlePointerDown = (event: PointerEvent) => {
+    endDrag.current();
+    const resize = (x: number) => {
+      const raw = width + (side === 'left' ? x : -x);
+      if (!shouldCollapseSidebarOnDrag(raw)) return setWidth(raw);
+      endDrag.current();
+      onAutoCollapse();
+    };
+    endDrag.current = followDrag(event, resize, () => setIsResizing(false));
+    setIsResizing(true);
+  };
+  const handleKeyDown = ({ key }: KeyboardEvent) => {
+    const step = { ArrowLeft: -KEY_STEP_PX, ArrowRight: KEY_STEP_PX }[key];
+    if (step) setWidth(width + (side === 'left' ? step : -step));
+  };
+  return { isResizing, handlePointerDown, handleKeyDown };
+}

@@ -1,0 +1,67 @@
+import { useEffect, useId, useRef } from 'react';
+import { Book } from '#icon/Book';
+import { BookOpen } from '#icon/BookOpen';
+import { X } from '#icon/X';
+import { samePathHere } from '../../state/workspace-path';
+import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
+
+/** The books that were opened; without a record of them, the one in the workspace. */
+export function BookTabs() {
+  const recorded = useWorkspaceStore((state) => state.openBookTabs);
+  const workspaceRoot = useWorkspaceStore((state) => state.snapshot?.workspaceRoot);
+  const bookTitle = useWorkspaceStore((state) => activeBook(state)?.title);
+  const inWorkbench = useWorkspaceStore((state) => state.viewMode === 'workbench');
+  const strip = useRef<HTMLDivElement>(null);
+  const id = useId();
+
+  const isImplied = recorded.length === 0 && workspaceRoot !== undefined && bookTitle !== undefined;
+  const tabs = isImplied ? [{ bookRoot: workspaceRoot, title: bookTitle }] : recorded;
+
+  useEffect(() => {
+    strip.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [workspaceRoot, inWorkbench, recorded.length]);
+
+  const { returnToActiveBook, switchBookTab, closeBookTab, closeActiveBookToHome } = useWorkspaceStore.getState();
+  return (
+    <div className="book-tabs" ref={strip}>
+      {tabs.length > 0 && (
+        // It owns the tabs without holding them: each stands beside a button, and a list of tabs has no buttons.
+        <span role="tablist" aria-label="已打开作品标签" aria-owns={tabs.map((_, index) => id + index).join(' ')} />
+      )}
+      {tabs.map(({ bookRoot, title }, index) => {
+        const isOpen = samePathHere(workspaceRoot, bookRoot);
+        const active = isOpen && inWorkbench;
+        const Icon = active ? BookOpen : Book;
+        return (
+          <div key={bookRoot} className="book-tab">
+            <button
+              type="button"
+              id={id + index}
+              className="tab"
+              role="tab"
+              aria-selected={active}
+              title={`切换到《${title}》写作工作台`}
+              onClick={() => (isOpen ? returnToActiveBook() : void switchBookTab(bookRoot))}
+            >
+              <Icon className="icon" weight={active ? 'duotone' : 'regular'} />
+              <span className="cut">{title}</span>
+            </button>
+            <button
+              type="button"
+              className="tab-close"
+              title={`关闭《${title}》`}
+              aria-label={`关闭《${title}》`}
+              onClick={() =>
+                void (isImplied
+                  ? closeActiveBookToHome({ confirmUnsaved: true })
+                  : closeBookTab(bookRoot, { confirmUnsaved: true }))
+              }
+            >
+              <X className="icon" weight="bold" />
+            </button>
+          </div>
+        );
+      })}
+    </div>
+  );
+}
