@@ -19,6 +19,8 @@ interface Kept {
   size: number;
   ctimeMs: number;
   facts: FileFacts;
+  /** When that was last found to be so, on this process's clock. */
+  seenAt: number;
 }
 
 /** What was asked about a document of an open book, and the answer. */
@@ -40,7 +42,7 @@ const NO_NAMES = bookNames([], {});
 /**
  * Knows facts about the documents of all books and reads a file again only after it has changed.
  * Those that the shelf needs also last from one start to the next, in a database that may be deleted
- * at any time. Requests at one time take turns.
+ * at any time. Requests at one time take turns, and share what they see of the files.
  */
 export class FileFactsStore {
   readonly #kept = new Map<string, Kept>();
@@ -55,7 +57,7 @@ export class FileFactsStore {
 
   /** The facts of each file in the order asked, null for one that cannot be read. */
   read(paths: readonly string[]): Promise<(FileFacts | null)[]> {
-    return this.#readAll(paths, (path) => this.#current(path) ?? this.#readAnew(path).facts);
+    return this.#readAll(paths, (path, since) => this.#current(path, since) ?? this.#readAnew(path).facts);
   }
 
   /**
@@ -63,8 +65,8 @@ export class FileFactsStore {
    * mentions are those of whatever names were looked for last.
    */
   async readNotes(files: readonly BookFile[], names?: BookNames): Promise<(BookNoteFacts | null)[]> {
-    const notes = await this.#readAll(files, ({ path, bookRelPath: relPath }) => {
-      const facts = this.#current(path);
+    const notes = await this.#readAll(files, ({ path, bookRelPath: relPath }, since) => {
+      const facts = this.#current(path, since);
       const kept = this.#notes.get(path);
       const wanted = names ?? kept?.names ?? NO_NAMES;
       const known = facts && kept?.facts === facts && kept.names === wanted ? kept : null;
@@ -82,7 +84,7 @@ export class FileFactsStore {
   /** What is known of a file without reading it: no more than when it was changed, if it is new or has changed. */
   known(path: string): FileFacts | Pick<FileFacts, 'mtimeMs'> | null {
     try {
-      return this.#current(path) ?? statSync(path);
+      return this.#current(path, performance.now()) ?? statSync(path);
     } catch {
       return null;
     }
@@ -93,12 +95,13 @@ export class FileFactsStore {
     this.#table = null;
   }
 
-  async #readAll<Q, A>(questions: readonly Q[], read: (question: Q) => A): Promise<(A | null)[]> {
+  async #readAll<Q, A>(questions: readonly Q[], read: (question: Q, since: number) => A): Promise<(A | null)[]> {
+    const since = performance.now();
     const turn = takeTurns();
     const answers: (A | null)[] = [];
     for (const question of questions) {
       try {
-        answers.push(read(question));
+        answers.push(read(question, since));
       } catch {
         answers.push(null);
       }
@@ -110,25 +113,31 @@ export class FileFactsStore {
     return answers;
   }
 
-  /** What is known of a file, unless it has changed. */
-  #current(path: string): FileFacts | undefined {
+  /** What is known of a file, unless it has changed by the time `since`, or later. */
+  #current(path: string, since: number): FileFacts | undefined {
     const kept = this.#kept.get(path) ?? this.#fromTable(path);
+    if (kept && kept.seenAt >= since) return kept.facts;
+    const seenAt = performance.now();
     const { size, ctimeMs, mtimeMs } = statSync(path);
     const isUnchanged = kept?.size === size && kept.ctimeMs === ctimeMs && kept.facts.mtimeMs === mtimeMs;
-    return isUnchanged ? kept.facts : undefined;
+    if (!isUnchanged) return undefined;
+    kept.seenAt = seenAt;
+    return kept.facts;
   }
 
   /** What an open book wanted to know of a document it will ask again: all is read in one go. */
   #readAnew(path: string, asked: NoteQuestion | undefined = this.#notes.get(path)) {
     // Before the text is read, so that a change in between shows the next time.
+    const seenAt = performance.now();
     const { size, mtimeMs, ctimeMs } = statSync(path);
     const isSettled = Date.now() - ctimeMs >= TIME_GRAIN_MS;
     const { text, note: found } = readFacts(path, asked);
     const facts = { mtimeMs, ...text };
     const note = found && { ...facts, ...found };
     if (isSettled) {
-      this.#kept.set(path, { size, ctimeMs, facts });
-      this.#fresh.set(path, { size, ctimeMs, facts });
+      const kept = { size, ctimeMs, facts, seenAt };
+      this.#kept.set(path, kept);
+      this.#fresh.set(path, kept);
       if (asked && note) this.#keepNote(path, { ...asked, facts, note });
     }
     return { facts, note };
@@ -193,13 +202,13 @@ function createFactsTable(path: string) {
   // Rows of files that are gone are never asked for again; the oldest make room.
   database.exec(`DELETE FROM facts WHERE rowid <= (SELECT max(rowid) FROM facts) - ${MAX_ROWS}`);
 
-  type Row = Omit<Kept, 'facts'> & { facts: string };
+  type Row = Pick<Kept, 'size' | 'ctimeMs'> & { facts: string };
   const select = database.prepare<[string], Row>('SELECT size, ctimeMs, facts FROM facts WHERE path = ?');
   const insert = database.prepare('INSERT OR REPLACE INTO facts VALUES (?, ?, ?, ?)');
   return {
     read(path: string): Kept | undefined {
       const row = select.get(path);
-      return row && { ...row, facts: JSON.parse(row.facts) };
+      return row && { ...row, facts: JSON.parse(row.facts), seenAt: 0 };
     },
     write: database.transaction((rows: ReadonlyMap<string, Kept>) => {
       for (const [path, { size, ctimeMs, facts }] of rows) insert.run(path, size, ctimeMs, JSON.stringify(facts));
