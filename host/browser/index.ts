@@ -7,6 +7,7 @@ import { readClipboardText } from '../system/clipboard';
 import { systemDialogs } from '../system/dialogs';
 import { type FolderName, systemFolder } from '../system/folders';
 import { acquireInstanceLock } from '../system/instance-lock';
+import { followInterrupts } from '../system/interrupts';
 import { KeyringSecrets } from '../system/secrets';
 import { systemShell } from '../system/shell';
 import { PAGE_ORIGIN } from './assets';
@@ -106,8 +107,10 @@ class BrowserHost implements DesktopHost, Early {
         this.#lifecycle.windowClosed();
       },
     };
-    // An interrupt asks the windows first, like any other quit; a second one does not wait for them.
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => this.quit());
+    followInterrupts(
+      () => this.quit(),
+      () => this.exit(1),
+    );
   }
 
   #getBrowser(): Browser {
