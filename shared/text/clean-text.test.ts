@@ -71,7 +71,8 @@ test.each([
   ['![图](a.png)看[这里](b)和[注]', '看这里和[注]'],
   ['***甲***__乙__~~丙~~==丁==*戊*`己`', '甲乙丙丁戊己'],
   ['_甲_ snake_case_name _b_', '甲 snake_case_name b'],
-  ['2 * 3 = 6', '2 * 3 = 6'],
+  ['* *甲*乙', '* 甲乙'],
+  ['2 * 3 * 4 = 24', '2 * 3 * 4 = 24'],
 ])('%j without formatting', (line, plain) => expect(stripInlineMarkdownFormatting(line)).toBe(plain));
 
 test('a pure copy is the prose alone', () => {

@@ -30,16 +30,19 @@ export function cleanMarkdownForPureCopy(
 
 /** Text without the marks around its bold, struck, linked and other formatted words; images vanish. */
 export function stripInlineMarkdownFormatting(text: string): string {
-  return stripLinks(text)
-    .replace(/`([^`\n]+)`/g, '$1')
-    .replace(/\*\*\*([^*\n]+)\*\*\*/g, '$1')
-    .replace(/___([^_\n]+)___/g, '$1')
-    .replace(/\*\*([^*\n]+)\*\*/g, '$1')
-    .replace(/__([^_\n]+)__/g, '$1')
-    .replace(/~~([^~\n]+)~~/g, '$1')
-    .replace(/==([^=\n]+)==/g, '$1')
-    .replace(/\*([^*\n]+)\*/g, '$1')
-    .replace(/(?<![A-Za-z0-9_])_([^_\n]+)_(?![A-Za-z0-9_])/g, '$1');
+  return (
+    stripLinks(text)
+      .replace(/`([^`\n]+)`/g, '$1')
+      .replace(/\*\*\*([^*\n]+)\*\*\*/g, '$1')
+      .replace(/___([^_\n]+)___/g, '$1')
+      .replace(/\*\*([^*\n]+)\*\*/g, '$1')
+      .replace(/__([^_\n]+)__/g, '$1')
+      .replace(/~~([^~\n]+)~~/g, '$1')
+      .replace(/==([^=\n]+)==/g, '$1')
+      // A free-standing one is a bullet or a sign between numbers.
+      .replace(/\*(?!\s)([^*\n]+)\*/g, '$1')
+      .replace(/(?<![A-Za-z0-9_])_([^_\n]+)_(?![A-Za-z0-9_])/g, '$1')
+  );
 }
 
 /** Text with its links as their labels and without images. */
