@@ -89,6 +89,7 @@ test('a pure copy is the prose alone', () => {
   ].join('\n');
   expect(cleanMarkdownForPureCopy(text)).toBe('第一章\n　　他说：“走。”\n（留下）\ncode\n引文\n- 列表\nC #');
   expect(cleanMarkdownForPureCopy('甲（（写雨））', { syntax: 'double' })).toBe('甲');
+  expect(cleanMarkdownForPureCopy('甲![[没写完![[图.png]]乙')).toBe('甲![[没写完乙');
 });
 
 test.each([

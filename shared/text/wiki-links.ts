@@ -4,7 +4,7 @@
  * "[[" is still read once only.
  */
 const WIKI_LINK_RE = /\[\[((?:(?!\[\[)[^\]\n])+)(\]\])?/g;
-const EMBED_RE = /!\[\[(?:(?!\[\[)[^\]\n])*(\]\])?/g;
+const EMBED_RE = /!\[\[(?:(?!!?\[\[)[^\]\n])*(\]\])?/g;
 
 export interface WikiLink {
   /** From the first bracket to just past the last; an embed's "!" stands before it. */
