@@ -222,6 +222,14 @@ test('a draft that was passed over outlives the saves of its document', async ()
   expect(backEnd.drafts).toMatchObject([{ content: '救回的' }]);
 });
 
+test('text that an earlier version has replaced is not offered as a draft', async () => {
+  state().updateFileContent('正文/1.md', '改坏了');
+  backEnd.drafts.push({ workspaceRoot: '/a', relPath: '正文/1.md', content: '改坏了', updatedAt: '' });
+  backEnd.workspaces['/a']!['正文/1.md'] = '从前';
+  state().syncRestoredFileContent('正文/1.md', '从前', '#从前');
+  await vi.waitFor(() => expect(backEnd.drafts).toEqual([]));
+});
+
 test('a rename onto an open document that was deleted keeps its unsaved text under a name that is free on disk', async () => {
   await state().openFile('正文/2.md');
   state().updateFileContent('正文/2.md', '未存');

@@ -195,6 +195,8 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
 
     syncRestoredFileContent(relPath, content, contentHash) {
       change(relPath, { content, savedContent: content, dirty: false, ...(contentHash ? { contentHash } : {}) });
+      // The text that it replaced is one of the chapter's versions now.
+      void forgetDraft(get, relPath);
     },
 
     closeFileBuffer(relPath) {

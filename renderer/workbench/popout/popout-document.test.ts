@@ -146,6 +146,15 @@ test('an offered draft outlives saves until the writer decides, and can be saved
   expect(backEnd.drafts).toEqual([]);
 });
 
+test('text that an earlier version has replaced is not offered as a draft', async () => {
+  await state().loadFile();
+  state().edit('改坏了');
+  crashedWith('改坏了');
+  state().takeRestored('从前', '#从前');
+  await allSettled();
+  expect(backEnd.drafts).toEqual([]);
+});
+
 test('a draft older than the file is refused when saved, and stays on the screen', async () => {
   crashedWith('救回的');
   files()['一.md'] = '外稿';

@@ -185,7 +185,10 @@ export function createPopoutDocument(relPath: string) {
       },
 
       takeRestored(content, contentHash = get().contentHash) {
+        const before = get();
         set({ content, savedContent: content, contentHash, recoveredFromDraft: false, error: undefined });
+        // The text that it replaced is one of the chapter's versions now.
+        void forgetStoredDraft(before);
       },
 
       restoreDraft() {
