@@ -1,6 +1,7 @@
 import './look/index.css';
 import { useLayoutEffect } from 'react';
 import { createRoot } from 'react-dom/client';
+import { keepFocus } from './controls/kept-focus';
 import { showTheme } from './state/page-theme';
 import { parsePopoutRoute } from './state/route';
 import { useWorkspaceStore } from './state/workspace-store';
@@ -19,4 +20,5 @@ function Page() {
   return <WorkbenchShell />;
 }
 
+keepFocus();
 createRoot(document.getElementById('root')!).render(<Page />);

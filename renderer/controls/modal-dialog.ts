@@ -1,10 +1,12 @@
 import { type MouseEvent, type SyntheticEvent, useEffect, useRef } from 'react';
+import { focusWhenEnabled } from './kept-focus';
+
+const FIRST_CONTROL = ['input', 'select', 'textarea', 'button'].map((name) => `${name}:enabled`).join(',');
 
 /**
  * For a `dialog` element without an inner margin: shows it above the inert page while its component is there.
- * The element marked `data-autofocus` gets the first focus, and a control that is disabled meanwhile gets it
- * when it can have it again. Afterwards the focus returns to where it was, unless something else has taken it by
- * then. `onClose` hears whenever the person wants out.
+ * The element marked `data-autofocus` gets the first focus, as soon as it can have it. Afterwards the focus returns
+ * to where it was, unless something else has taken it by then. `onClose` hears whenever the person wants out.
  */
 export function useModalDialog(onClose: () => void) {
   const dialog = useRef<HTMLDialogElement>(null);
@@ -25,9 +27,11 @@ export function useModalDialog(onClose: () => void) {
     };
     element.addEventListener('close', closed);
     element.showModal();
-    const letFocusGo = holdFocus(element);
+    const frame = requestAnimationFrame(() =>
+      focusWhenEnabled(element.querySelector('[data-autofocus]') ?? element.querySelector(FIRST_CONTROL)),
+    );
     return () => {
-      letFocusGo();
+      cancelAnimationFrame(frame);
       isLeaving = true;
       element.close();
       element.removeEventListener('close', closed);
@@ -48,28 +52,5 @@ export function useModalDialog(onClose: () => void) {
     onMouseDown: (event: MouseEvent) => {
       if (event.target === dialog.current) onClose();
     },
-  };
-}
-
-const FIRST_CONTROL = ['input', 'select', 'textarea', 'button'].map((name) => `${name}:enabled`).join(',');
-
-/** Gives the focus to the first control, and whenever its control is disabled for a while, back to that one. */
-function holdFocus(dialog: HTMLElement): () => void {
-  let waiting: HTMLElement | null = null;
-  const focus = (control: HTMLElement | null) => {
-    if (control?.matches(':disabled')) waiting = control;
-    else control?.focus();
-  };
-  dialog.addEventListener('focusin', () => {
-    waiting = null;
-  });
-  const enabling = new MutationObserver(() => focus(waiting ?? dialog.querySelector(':focus')));
-  enabling.observe(dialog, { subtree: true, attributeFilter: ['disabled'] });
-  const frame = requestAnimationFrame(() =>
-    focus(dialog.querySelector('[data-autofocus]') ?? dialog.querySelector(FIRST_CONTROL)),
-  );
-  return () => {
-    cancelAnimationFrame(frame);
-    enabling.disconnect();
   };
 }

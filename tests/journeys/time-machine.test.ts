@@ -29,14 +29,16 @@ test('a chapter goes back to what it was, and what it was a moment ago can be ha
   const drawer = page.getByRole('complementary', { name: '本章历史快照' });
   await drawer.getByRole('button', { name: '手动保存' }).and(page.locator(':focus')).waitFor();
   await drawer.getByText('没有人知道，', { exact: true }).waitFor();
-  await drawer.getByRole('button', { name: '恢复此版本' }).click();
+  const restore = drawer.getByRole('button', { name: '恢复此版本' });
+  await restore.click();
   await drawer.getByText('该版本与当前编辑器正文完全一致。').waitFor();
+  await restore.and(page.locator(':focus')).waitFor();
   expect(readFileSync(chapter, 'utf8')).toBe('天亮以前，雪落了一夜。\n\n渡口没有船。\n');
   expect(await editor.innerText()).not.toContain('没有人知道');
 
   await drawer.getByRole('button', { name: '恢复前自动备份' }).first().click();
   await drawer.getByText('与当前稿对比（-1 / +1 行）').waitFor();
-  await drawer.getByRole('button', { name: '恢复此版本' }).click();
+  await restore.click();
   await editor.getByText('没有人知道，天亮以前，雪落了一夜。').waitFor();
   await page.keyboard.press('Escape');
   await drawer.waitFor({ state: 'detached' });
