@@ -82,6 +82,23 @@ test('the keyboard alone makes a chapter to write in and a folder', async () => 
   await page.locator('[role=tree]:focus [aria-selected=true]', { hasText: '下卷' }).waitFor();
 });
 
+test('each of several quick presses moves a chapter, and a double click makes one', async () => {
+  await page.getByRole('button', { name: '书架', exact: true }).click();
+  const chapters = [1, 2, 3, 4, 5].map((chapter): [string, string] => [`正文/上卷/第${chapter}章.md`, '']);
+  await program.openBook('急就', chapters);
+  await tab('第1章').waitFor();
+  await page.getByRole('tree').focus();
+  const down = Array(3).fill('Alt+ArrowDown');
+  for (const key of ['Home', 'ArrowDown', 'ArrowDown', ...down]) await page.keyboard.press(key);
+  await program.until('new order', async () => `${await rowNames()}`.endsWith('第2章,第3章,第4章,第1章,第5章'));
+
+  await row('上卷').hover();
+  await row('上卷').getByTitle('在「上卷」中新增章节').dblclick();
+  await tab('第06章 新章节').waitFor();
+  await page.locator('.cm-content:focus').waitFor();
+  expect(await page.getByText('文件已存在').count()).toBe(0);
+});
+
 test('a folder stays in view when the long one above it closes', async () => {
   const documents = Array.from({ length: 60 }, (_, index) => `${index + 1}.md`);
   await page.getByRole('button', { name: '书架', exact: true }).click();

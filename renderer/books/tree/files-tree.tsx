@@ -26,12 +26,12 @@ import {
   askForFolder,
   askToDelete,
   followOpenedBook,
-  moveEntry,
   openDocument,
   quickCreateDoc,
+  stepEntry,
 } from './tree-actions';
 import { useTreeDrag } from './tree-drag';
-import { canDrag, type TreeRow, toggleFolder } from './tree-model';
+import { type TreeRow, toggleFolder } from './tree-model';
 import { useTreeState } from './tree-state';
 
 /** The documents of the open workspace, to open, create, rename, order and delete. */
@@ -157,10 +157,10 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
     const next = row.siblings[row.index + 1] ?? row.siblings[row.index - 1] ?? row.parent?.node;
     askToDelete(row.node, () => setCurrent(next ? { id: next.id } : null));
   };
-  const move = async (row: TreeRow, index: number) => {
-    if (!canDrag(row, mode) || index < 0 || index > row.siblings.length) return;
-    await moveEntry(row, index);
-    select(row);
+  const move = async (row: TreeRow, step: 1 | -1) => {
+    await stepEntry(row.node.id, step);
+    // Into view again, unless the keys have gone on to another one.
+    setCurrent((now) => (now?.id === row.node.id ? { id: now.id } : now));
   };
 
   const rowOf = (target: EventTarget) => {
@@ -193,8 +193,8 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
     const page = Math.floor(scroller.current!.clientHeight / ROW) - 1;
     const row = currentRow;
     if (altKey) {
-      if (row && key === 'ArrowUp') return () => move(row, row.index - 1);
-      if (row && key === 'ArrowDown') return () => move(row, row.index + 2);
+      if (row && key === 'ArrowUp') return () => move(row, -1);
+      if (row && key === 'ArrowDown') return () => move(row, 1);
       return;
     }
     switch (key) {

@@ -8,7 +8,15 @@ import { type DocCategoryId, getDefaultDocContent, suggestNextDocName } from '..
 import { openWorkspaceTab } from '../../state/tab-bridge';
 import { toBookRelPath } from '../../state/workspace-path';
 import { useWorkspaceStore } from '../../state/workspace-store';
-import { computeReorderedNames, getTargetBookForNode, type TreeRow, toBookRelativeDirPath } from './tree-model';
+import {
+  canDrag,
+  computeReorderedNames,
+  filterHiddenBookMemoryFiles,
+  findRow,
+  getTargetBookForNode,
+  type TreeRow,
+  toBookRelativeDirPath,
+} from './tree-model';
 
 const workspace = () => useWorkspaceStore.getState();
 
@@ -24,6 +32,8 @@ export function followOpenedBook({ id, bookId = id }: WorkspaceTreeNode): void {
   if (!bookLocked && snapshot?.books.some((book) => book.id === bookId)) setActiveBook(bookId);
 }
 
+let creating: string | null = null;
+
 export async function quickCreateDoc(
   folder: WorkspaceTreeFolder,
   category: DocCategoryId,
@@ -31,7 +41,12 @@ export async function quickCreateDoc(
 ): Promise<void> {
   const names = folder.children.map(({ name }) => name);
   const relPath = `${folder.relPath}/${suggestNextDocName(category, names)}`;
-  if (!(await workspace().createFile(relPath, getDefaultDocContent(category)))) return;
+  // The second press of a double click.
+  if (relPath === creating) return;
+  creating = relPath;
+  const isCreated = await workspace().createFile(relPath, getDefaultDocContent(category));
+  creating = null;
+  if (!isCreated) return;
   created(relPath);
   // With the caret in it: its first sentence comes next.
   void workspace().jumpToDocumentLocation(relPath, {});
@@ -74,6 +89,29 @@ export function askToDelete({ relPath, kind }: WorkspaceTreeNode, deleted: () =>
       if (await workspace().deleteEntry(relPath)) deleted();
     },
   });
+}
+
+/** How far entries are still to go, by their ids. */
+const steps = new Map<string, number>();
+let lastMove: Promise<unknown> = Promise.resolve();
+
+/** Moves an entry up or down in its folder. Presses that come while it moves add up. */
+export function stepEntry(id: string, step: 1 | -1): Promise<unknown> {
+  const waiting = steps.get(id);
+  steps.set(id, (waiting ?? 0) + step);
+  if (waiting === undefined) lastMove = lastMove.then(() => goSteps(id));
+  return lastMove;
+}
+
+async function goSteps(id: string): Promise<void> {
+  const by = steps.get(id)!;
+  steps.delete(id);
+  const { snapshot } = workspace();
+  const row = snapshot && findRow(filterHiddenBookMemoryFiles(snapshot), id);
+  if (!row || !canDrag(row, snapshot.mode)) return;
+  const place = Math.max(0, Math.min(row.index + by, row.siblings.length - 1));
+  // It leaves its own place to those behind it.
+  if (place !== row.index) await moveEntry(row, place > row.index ? place + 1 : place);
 }
 
 /** Puts an entry before the one at `index` of its folder, or at the end. */

@@ -54,6 +54,12 @@ export function findNodeWithAncestors(tree: Nodes, relPath: string): WorkspaceTr
   }
 }
 
+/** The row of an entry, whether or not it is visible. */
+export function findRow(tree: Nodes, relPath: string): TreeRow | undefined {
+  const path = findNodeWithAncestors(tree, relPath) ?? [];
+  return visibleRows(tree, new Set(path.map(({ id }) => id))).find(({ node }) => node.id === relPath);
+}
+
 /* Opening and closing */
 
 const withFolders = (open: OpenFolders, nodes: Nodes): OpenFolders =>
