@@ -92,3 +92,10 @@ test('a book whose words are not counted yet is deleted by its title only', asyn
   act(() => useWorkspaceStore.setState({ bookshelfCatalog: shelf(entry('旧作')) }));
   expect(confirm.disabled).toBe(false);
 });
+
+test('the focus that goes with a book goes to the next one', async () => {
+  act(() => useWorkspaceStore.setState({ bookshelfCatalog: shelf(entry('甲'), entry('乙'), entry('丙')) }));
+  document.querySelector<HTMLElement>('[aria-label="《乙》更多操作"]')!.focus();
+  act(() => useWorkspaceStore.setState({ bookshelfCatalog: shelf(entry('甲'), entry('丙')) }));
+  await vi.waitFor(() => expect(document.activeElement).toHaveProperty('title', '打开《丙》'));
+});

@@ -161,6 +161,7 @@ function Shelf({ books, onCreate, onDelete, onManageKnowledge }: ShelfProps) {
     ({ snapshot, activeBookId }) =>
       (snapshot?.books.find(({ id }) => id === activeBookId) ?? snapshot?.books[0])?.bookRoot,
   );
+  const shelf = useFocusOnNextBook(books);
   if (isFirstLoad) {
     return (
       <p className="state" role="status">
@@ -171,7 +172,7 @@ function Shelf({ books, onCreate, onDelete, onManageKnowledge }: ShelfProps) {
   }
   if (books.length === 0) return <EmptyShelf onCreate={onCreate} />;
   return (
-    <div className="shelf">
+    <div ref={shelf} className="shelf">
       {books.map((entry) => (
         <BookCoverCard
           key={entry.bookRoot}
@@ -183,6 +184,23 @@ function Shelf({ books, onCreate, onDelete, onManageKnowledge }: ShelfProps) {
       ))}
     </div>
   );
+}
+
+/** The focus that goes with a book goes to the one that takes its place. */
+function useFocusOnNextBook(books: readonly BookshelfEntry[]) {
+  const shelf = useRef<HTMLDivElement>(null);
+  const shown = useRef(books);
+  useEffect(() => {
+    const place = shown.current.findIndex(({ bookRoot }) => !books.some((book) => book.bookRoot === bookRoot));
+    shown.current = books;
+    if (place < 0) return;
+    const frame = requestAnimationFrame(() => {
+      const covers = shelf.current?.querySelectorAll<HTMLElement>('.cover');
+      if (document.activeElement === document.body) covers?.[Math.min(place, covers.length - 1)]?.focus();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [books]);
+  return shelf;
 }
 
 function EmptyShelf({ onCreate }: { onCreate: () => void }) {

@@ -23,6 +23,7 @@ export function PosterGrid({ label, selected, disabled, onPick }: PosterGridProp
           title={preset.label}
           aria-label={preset.label}
           aria-pressed={preset === selected}
+          data-autofocus={preset === selected || undefined}
           disabled={disabled}
           onClick={() => onPick(preset)}
         >

@@ -94,6 +94,6 @@ export async function removeBookFromShelf({ bookRoot, title }: BookshelfEntry): 
   if (!answer.ok) return flash(`移除失败：${answer.error}`);
   applyCatalog(answer.data);
   // The book's files are still there, and so may be text that only this window has.
-  void store().closeBookTab(bookRoot, { confirmUnsaved: true });
+  await store().closeBookTab(bookRoot, { confirmUnsaved: true });
   flash(`已从书架移除《${title}》（本地文件保留未删）`);
 }
