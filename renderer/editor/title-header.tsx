@@ -81,7 +81,8 @@ function TitleField({
   }
 
   function pressed(event: KeyboardEvent): void {
-    if (event.nativeEvent.isComposing) return;
+    // With a modifier they are shortcuts of the window.
+    if (event.nativeEvent.isComposing || event.ctrlKey || event.metaKey) return;
     if (event.key === 'Enter' || event.key === 'ArrowDown') {
       event.preventDefault();
       // What is typed while the file is being renamed belongs into the text already.
@@ -90,7 +91,7 @@ function TitleField({
     } else if (event.key === 'Escape') {
       event.preventDefault();
       reset(null);
-      field.current?.blur();
+      onFocusEditorBody();
     }
   }
 

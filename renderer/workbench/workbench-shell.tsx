@@ -13,6 +13,7 @@ import { MainArea } from './main-area';
 import { pagePlatform } from './platform';
 import { QuitLock } from './quit-lock';
 import { useWorkbenchSessionPersistence } from './session-persistence';
+import { keepCaret, useTextFocus } from './text-focus';
 import { TopHeaderBar } from './top-bar/top-header-bar';
 import { useWorkbenchIpcSubscriptions } from './window-events';
 
@@ -29,9 +30,14 @@ export function WorkbenchShell() {
   useWorkbenchSessionPersistence();
   useWorkbenchGlobalShortcuts(searchInput);
   useStoredPreferences();
+  useTextFocus();
 
   return (
-    <div className={`window is-platform-${pagePlatform()} ${focusMode && !isHome ? 'is-focus-mode' : ''}`}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside are what is pressed.
+    <div
+      className={`window is-platform-${pagePlatform()} ${focusMode && !isHome ? 'is-focus-mode' : ''}`}
+      onMouseDown={keepCaret}
+    >
       {(!focusMode || isHome) && <TopHeaderBar />}
       <ErrorBanner />
       {isHome && (

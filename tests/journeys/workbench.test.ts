@@ -39,6 +39,30 @@ test('books open from the shelf, each in a tab of its own that finds its documen
   expect(await tab('青峦记').count()).toBe(0);
 });
 
+test('whoever comes to a text can write in it, and has the caret back when a panel closes on the focus', async () => {
+  const caret = () => page.locator('.cm-content:focus').waitFor();
+  await button('书架').click();
+  await page.getByTitle('打开《退潮以后》').click();
+  await caret();
+  await page.keyboard.press('Control+Shift+F');
+  await page.getByLabel('搜索本书章节、大纲、人物与设定').and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('F11');
+  await caret();
+  await page.getByText('退出专注模式').click();
+  await caret();
+  await button('收起左侧目录栏').focus();
+  await page.keyboard.press('Enter');
+  await caret();
+  await button('展开左侧目录栏').click();
+  await page.getByLabel('文档标题（同步文件名）').click();
+  await page.keyboard.press('Control+Shift+Enter');
+  await page.getByText('退出专注模式').waitFor();
+  await page.keyboard.press('Escape');
+  await caret();
+  await page.keyboard.press('Escape');
+  await button('书架').waitFor();
+});
+
 test('the left sidebar is dragged, dragged shut, and brought back from its edge', async () => {
   const dragTo = async (x: number) => {
     const { x: left, width } = (await sidebar().boundingBox())!;

@@ -188,7 +188,8 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
     event.preventDefault();
     act();
   };
-  const keyAction = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent): (() => unknown) | undefined => {
+  const keyAction = ({ key, altKey, shiftKey, ctrlKey, metaKey }: KeyboardEvent): (() => unknown) | undefined => {
+    if (shiftKey && (ctrlKey || metaKey)) return;
     const go = (index: number) => () => select(rows[Math.max(0, Math.min(index, rows.length - 1))]);
     const page = Math.floor(scroller.current!.clientHeight / ROW) - 1;
     const row = currentRow;

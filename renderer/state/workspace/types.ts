@@ -251,6 +251,8 @@ export interface WorkspaceUiActions {
   closeDockedDoc(): void;
   setCompareRelPath(relPath: string | null): Promise<void>;
   jumpToDocumentLocation(relPath: string, target: { snippet?: string; line?: number }): Promise<void>;
+  /** Puts the caret back into the text that is in view, where it was. */
+  focusActiveDocument(): void;
   clearPendingEditorJump(): void;
   runSearch(query?: string): Promise<void>;
   setSearchQuery(query: string): void;

@@ -56,6 +56,12 @@ export function createWorkspaceUiActions(set: SetState, get: GetState): Workspac
       await openWorkspaceTab(relPath);
       set({ viewMode: 'workbench', pendingEditorJump: { relPath, ...target, ts: Date.now() } });
     },
+    focusActiveDocument() {
+      const { viewMode, activeRelPath, pendingEditorJump, bottomDrawerOpen, bottomDrawerMaximized } = get();
+      const isCovered = viewMode === 'home' || (bottomDrawerOpen && bottomDrawerMaximized);
+      if (!activeRelPath || pendingEditorJump || isCovered) return;
+      set({ pendingEditorJump: { relPath: activeRelPath, ts: Date.now() } });
+    },
     clearPendingEditorJump: () => set({ pendingEditorJump: null }),
 
     async runSearch(text = get().searchQuery) {

@@ -1,6 +1,14 @@
 import './doc-tabs.css';
 import type { IDockviewPanel, IDockviewPanelHeaderProps } from 'dockview-react';
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  type SyntheticEvent,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
 import { ArrowSquareOut } from '#icon/ArrowSquareOut';
 import { Chalkboard } from '#icon/Chalkboard';
 import { FileText } from '#icon/FileText';
@@ -106,6 +114,11 @@ export function DockTabKeys({ children }: { children: ReactNode }) {
     close(panel);
     document.querySelector<HTMLElement>('.dv-active-group .dv-active-tab')?.focus();
   };
+  /** Whoever goes to a document wants to write in it. Space only shows it. */
+  const entered = ({ target }: SyntheticEvent) => {
+    const tab = (target as Element).closest<HTMLElement>('.dv-tab');
+    if (tab && panelOfTab(tab)) useWorkspaceStore.getState().focusActiveDocument();
+  };
   const asked = (event: MouseEvent) => {
     const tab = (event.target as Element).closest<HTMLElement>('.dv-tab');
     const panel = tab && panelOfTab(tab);
@@ -116,7 +129,13 @@ export function DockTabKeys({ children }: { children: ReactNode }) {
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the tabs inside are what is pressed.
-    <div className="dock-layout" onKeyDownCapture={pressed} onContextMenu={asked}>
+    <div
+      className="dock-layout"
+      onKeyDownCapture={pressed}
+      onKeyDown={(event) => event.key === 'Enter' && entered(event)}
+      onClick={entered}
+      onContextMenu={asked}
+    >
       {children}
       {menu && (
         <PopupMenu

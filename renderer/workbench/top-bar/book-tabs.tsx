@@ -41,6 +41,8 @@ export function BookTabs() {
               role="tab"
               aria-selected={active}
               title={`切换到《${title}》写作工作台`}
+              // The text that comes into view takes the focus.
+              onMouseDown={(event) => event.preventDefault()}
               onClick={() => (isOpen ? returnToActiveBook() : void switchBookTab(bookRoot))}
             >
               <Icon className="icon" weight={active ? 'duotone' : 'regular'} />
