@@ -69,7 +69,11 @@ export class FakeBackEnd extends HeldBridge {
       this.sessions[this.root!] = saved;
       return saved;
     },
-    'drafts:listForWorkspace': (root) => this.drafts.filter((draft) => draft.workspaceRoot === root),
+    'drafts:listForWorkspace': (root) =>
+      this.drafts.filter(
+        ({ workspaceRoot, relPath, content }) =>
+          workspaceRoot === root && content !== this.workspaces[workspaceRoot]?.[relPath],
+      ),
     'drafts:save': (draft) => {
       this.#check(draft.workspaceRoot);
       const entry = { ...draft, workspaceRoot: draft.workspaceRoot ?? this.root!, updatedAt: '' };

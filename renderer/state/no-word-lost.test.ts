@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { afterEach, test, vi } from 'vitest';
-import type { NovelApi } from '#shared/bridge';
+import type { Answer, NovelApi, Sent } from '#shared/bridge';
 import type { CloseCheckRequest } from '#shared/records/window';
 import { dice } from '../../tests/dice';
 import { SlowBackEnd } from '../../tests/slow-back-end';
@@ -55,6 +55,9 @@ class Writer {
   readonly editors = new Map<symbol, { text: string; stop: () => void }>();
   popout?: { document: PopoutDocument; api: NovelApi; stop: () => void };
   written = 0;
+  /** The texts that another window or program has added to. */
+  readonly changedElsewhere = new Set<string>();
+  fault?: string;
   isTyping = false;
   isAnswering = false;
   mayClose = false;
@@ -81,11 +84,25 @@ class Writer {
         return { ok: true };
       },
     });
-    const main = this.backEnd.connect({ changed: (events) => void this.state.handleWorkspaceChanged(events) });
+    const main = this.backEnd.connect({ changed: (events) => void this.state.handleWorkspaceChanged(events) }, null, {
+      'file:write': (sent) => this.writeFromMainWindow(sent),
+    });
     Object.defineProperty(globalThis, 'novelApi', { get: () => bridgeOfPopout.getStore() ?? main, configurable: true });
     this.followStore();
     void this.state.init();
     void this.state.openWorkspace('/a');
+  }
+
+  writeFromMainWindow(sent: Sent<'file:write'>): Answer<'file:write'> {
+    try {
+      return this.backEnd.back['file:write']!(sent);
+    } catch (error) {
+      const isConflict = String(error).includes('CONFLICT');
+      if (isConflict && !this.changedElsewhere.has(sent.content.slice(0, 2))) {
+        this.fault ??= `told of a change elsewhere that was its own: ${sent.relPath}`;
+      }
+      throw error;
+    }
   }
 
   get state() {
@@ -225,6 +242,7 @@ class Writer {
   useAnotherProgram(): void {
     const root = this.pick(['/a', '/b'])!;
     const [relPath, text] = this.pick(Object.entries(this.backEnd.workspaces[root]!))!;
+    this.changedElsewhere.add(text.slice(0, 2));
     this.backEnd.append(root, relPath, ` ${this.newWord(text, root + relPath)}`);
   }
 
@@ -257,6 +275,7 @@ class Writer {
   typeInPopout(): void {
     const state = this.popout?.document.getState();
     if (!state || state.loading || state.error !== undefined) return;
+    this.changedElsewhere.add(state.content.slice(0, 2));
     state.edit(`${state.content} ${this.newWord(state.content, `the popped out ${state.currentRelPath}`)}`);
   }
 
@@ -345,6 +364,7 @@ class Writer {
   ];
 
   checkTexts({ nothingIsMissing = false } = {}): void {
+    if (this.fault) this.fail(this.fault);
     const kept = new Set<string>();
     for (const { root, relPath, text } of this.texts()) {
       for (const word of text.split(' ')) {

@@ -89,6 +89,21 @@ test('a document renamed while it loads is loaded under its new name', async () 
   await vi.waitFor(() => expect(text('正文/3.md')).toBe('二'));
 });
 
+test('what is saved and read while a rename waits for its answer goes by the new name', async () => {
+  const rename = backEnd.back['file:rename']!;
+  delete backEnd.back['file:rename'];
+  const renaming = state().renameEntry('正文', '手稿');
+  const renamed = rename({ relPath: '正文', newName: '手稿', workspaceRoot: '/a' });
+  state().updateFileContent('正文/1.md', '一，接着写');
+  const saving = state().saveFile('正文/1.md');
+  void state().openFile('正文/2.md');
+  await backEnd.answer('file:rename', renamed);
+  expect([await renaming, await saving]).toEqual(['手稿', true]);
+  expect(backEnd.workspaces['/a']!['手稿/1.md']).toBe('一，接着写');
+  await vi.waitFor(() => expect(text('手稿/2.md')).toBe('二'));
+  expect(state().errorMessage).toBeNull();
+});
+
 test('a refresh answered by another workspace changes nothing', async () => {
   backEnd.root = '/b';
   await state().refreshWorkspace();

@@ -1,6 +1,7 @@
 import type { WorkspaceBook } from '#shared/records/workspace';
 import { answered } from '../bridge';
 import { bumpBufferGen, sameBuffer, sameWorkspace, untilNewEpoch } from './belonging';
+import { untilRenamed } from './renames-under-way';
 import type { GetState, SetState } from './slice';
 import { pickInitialBookId } from './tree';
 import type { BufferActions, OpenFileBuffer, TextOnDemand } from './types';
@@ -61,6 +62,10 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
 
   async function read(relPath: string): Promise<boolean> {
     const current = sameBuffer(get, relPath);
+    const renamed = untilRenamed();
+    if (renamed) await renamed;
+    // Under its new name it is asked for anew.
+    if (!current()) return false;
     const answer = await answered(novelApi!.file.read(relPath, get().snapshot?.workspaceRoot));
     if (!current()) return false;
     if (!answer.ok) {
@@ -157,7 +162,15 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
       if (buffer.dirty && !edited.dirty) void get().syncExternalFileChange(relPath);
     },
 
-    saveFile: (relPath) => saves.get(relPath) ?? joined(saves, relPath, () => write(relPath)),
+    saveFile(relPath) {
+      const renamed = untilRenamed();
+      if (!renamed) return saves.get(relPath) ?? joined(saves, relPath, () => write(relPath));
+      const identity = get().openFiles[relPath]?.identity;
+      return renamed.then(() => {
+        const buffer = Object.values(get().openFiles).find((moved) => moved.identity === identity);
+        return buffer ? get().saveFile(buffer.relPath) : false;
+      });
+    },
 
     async saveSideDocument(relPath) {
       if (!relPath || get().settings?.autoSaveEnabled === false) return;
@@ -172,6 +185,7 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
     async syncExternalFileChange(relPath) {
       // It may bring the text from before the change.
       await reads.get(relPath);
+      await untilRenamed();
       const current = sameBuffer(get, relPath);
       const { snapshot, openFiles } = get();
       const asked = openFiles[relPath];
@@ -181,7 +195,8 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
       const buffer = get().openFiles[relPath]!;
       if (buffer.loading || buffer.saving) return;
       // Something was saved or read meanwhile: only another look tells which is newer.
-      if (buffer.contentHash !== asked.contentHash) return get().syncExternalFileChange(relPath);
+      const isAsAsked = buffer.contentHash === asked.contentHash && buffer.lastSavedAt === asked.lastSavedAt;
+      if (!isAsAsked) return get().syncExternalFileChange(relPath);
       const { content, contentHash } = answer.data;
       if (!buffer.dirty || buffer.content === content) {
         const isKnown = !buffer.dirty && buffer.contentHash === contentHash;

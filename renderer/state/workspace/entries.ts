@@ -4,6 +4,7 @@ import { applyRenamedPairsToPath, isSameOrBelow } from '#shared/renames';
 import { answered } from '../bridge';
 import { openWorkspaceTab, syncDeletedWorkspaceTabs, syncRenamedWorkspaceTabsBatch } from '../tab-bridge';
 import { bumpBufferGen, getWorkspaceEpoch, sameWorkspace } from './belonging';
+import { whileRenaming } from './renames-under-way';
 import { shiftOpenBuffersBatch } from './shift-buffers';
 import type { GetState, SetState } from './slice';
 import { flattenWorkspaceFiles, pickInitialBookId } from './tree';
@@ -100,12 +101,14 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
         set({ errorMessage: '请等待当前文件保存完成后再执行重命名' });
         return null;
       }
-      const data = await ask(novelApi!.file.rename({ relPath, newName, workspaceRoot: root }), sameWorkspace(get));
-      if (!data) return null;
-      const { length } = followRenames([{ from: data.oldRelPath, to: data.newRelPath }], data.snapshot);
-      if (length > 0) get().flashStatus(`已保留 ${length} 份目标路径上的未保存草稿副本`);
-      else if (data.scaffolded) get().flashStatus(`已自动初始化作品《${newName}》目录结构`);
-      return data.newRelPath;
+      return whileRenaming(async () => {
+        const data = await ask(novelApi!.file.rename({ relPath, newName, workspaceRoot: root }), sameWorkspace(get));
+        if (!data) return null;
+        const { length } = followRenames([{ from: data.oldRelPath, to: data.newRelPath }], data.snapshot);
+        if (length > 0) get().flashStatus(`已保留 ${length} 份目标路径上的未保存草稿副本`);
+        else if (data.scaffolded) get().flashStatus(`已自动初始化作品《${newName}》目录结构`);
+        return data.newRelPath;
+      });
     },
 
     async deleteEntry(relPath) {
@@ -144,12 +147,14 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
     async normalizeChapters(bookRoot, dirRelPath) {
       if (!workspaceRoot()) return;
       if (isSaving()) return set({ errorMessage: '请等待当前章节保存完成后再规范化章节编号' });
-      const data = await ask(novelApi!.workspace.normalizeChapters({ bookRoot, dirRelPath }), sameWorkspace(get));
-      if (!data) return;
-      const kept = followRenames(data.renamedRelPaths, data.snapshot).length;
-      const renamed = data.result.renamed.length;
-      if (kept > 0) get().flashStatus(`已规范化 ${renamed} 个章节前缀编号，并保留 ${kept} 份未保存草稿副本`);
-      else get().flashStatus(renamed > 0 ? `已规范化 ${renamed} 个章节前缀编号` : '当前章节编号已规范');
+      await whileRenaming(async () => {
+        const data = await ask(novelApi!.workspace.normalizeChapters({ bookRoot, dirRelPath }), sameWorkspace(get));
+        if (!data) return;
+        const kept = followRenames(data.renamedRelPaths, data.snapshot).length;
+        const renamed = data.result.renamed.length;
+        if (kept > 0) get().flashStatus(`已规范化 ${renamed} 个章节前缀编号，并保留 ${kept} 份未保存草稿副本`);
+        else get().flashStatus(renamed > 0 ? `已规范化 ${renamed} 个章节前缀编号` : '当前章节编号已规范');
+      });
     },
   };
 }
