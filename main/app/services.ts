@@ -74,9 +74,11 @@ export function createServices(host: DesktopHost, windows: MainWindowManager, us
       () => new WorkspaceSessionStore(inUserData('workspace-sessions.json')),
     ) ?? new WorkspaceSessionStore(inUserData('workspace-sessions-fallback.json'));
 
+  const writingStats = new WritingStats(bookScans, inUserData('daily-stats.json'));
   const hooks = createWorkspaceSyncHooks({
     windowManager: windows,
     bookLinks: { syncBookBoardLinks, syncBookForeshadowLinks, syncBookCardLinks },
+    writingDays: writingStats,
     getAssistantService: () => null,
     getTimeMachineService: () => timeMachine,
     getDraftStore: () => drafts,
@@ -106,7 +108,7 @@ export function createServices(host: DesktopHost, windows: MainWindowManager, us
     windows,
     settings,
     scans: bookScans,
-    writingStats: new WritingStats(bookScans, inUserData('daily-stats.json')),
+    writingStats,
     getExpansionRunner: () => null,
     getKbStore: () => null,
   });

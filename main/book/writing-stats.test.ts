@@ -34,6 +34,15 @@ test('a day begins with its first look', async () => {
   });
 });
 
+test("today's words go with a renamed book, and a new one does not inherit them", async () => {
+  await look(5000);
+  stats.moveBook(folder, '新');
+  expect(await look(5600, undefined, '新')).toEqual([600, 15]);
+  stats.moveBook('新');
+  await look(0, undefined, '新');
+  expect(await look(300, undefined, '新')).toEqual([300, 8]);
+});
+
 test.each([
   [100, 999],
   [0, 0],

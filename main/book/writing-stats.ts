@@ -38,16 +38,25 @@ export class WritingStats {
     };
   }
 
+  /** Today's words follow a book whose folder was renamed. Without `to` they are forgotten. */
+  moveBook(from: string, to?: string): void {
+    const { [from]: day, ...books } = this.#load();
+    if (day) this.#save(to ? { ...books, [to]: day } : books);
+  }
+
   /** Answers with how many words the day began. Nothing else runs between reading the file and writing it. */
   #remember(bookRoot: string, date: string, lastWords: number): number {
     const books = this.#load();
     const last = books[bookRoot];
     const baselineWords = last?.date === date ? last.baselineWords : lastWords;
     if (last?.date !== date || last.lastWords !== lastWords) {
-      books[bookRoot] = { date, baselineWords, lastWords };
-      atomicWriteJson(this.path, { version: 1, books });
+      this.#save({ ...books, [bookRoot]: { date, baselineWords, lastWords } });
     }
     return baselineWords;
+  }
+
+  #save(books: Record<string, DayOfBook>): void {
+    atomicWriteJson(this.path, { version: 1, books });
   }
 
   /** A file that cannot be understood holds nothing. */

@@ -52,6 +52,7 @@ beforeEach(() => {
       syncBookForeshadowLinks: record('ledger', { changed: false }) as never,
       syncBookCardLinks: record('cards', { changed: true, collection: 'the cards' }) as never,
     },
+    writingDays: { moveBook: record('words of today') },
     getAssistantService: () => ({
       stop: recordAsync('stop'),
       clearBookManuscriptPermission: recordAsync('withdraw'),
@@ -144,8 +145,9 @@ test('a renamed book of the vault takes its records along and leaves no permissi
   keep('正文/a.md', '旧稿');
   drafts.saveDraft({ workspaceRoot: old, relPath: '正文/a.md', content: '未存' });
   rename(vault, '甲', '乙');
-  expect(asked.slice(0, 4)).toEqual([
+  expect(asked.slice(0, 5)).toEqual([
     ['board window', old, renamed, '乙'],
+    ['words of today', old, renamed],
     ['withdraw', old],
     ['threads', old, renamed],
     ['move mounts', old, renamed],

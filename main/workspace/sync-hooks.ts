@@ -23,6 +23,11 @@ export interface BookLinks {
   syncBookCardLinks(bookRoot: string, pairs: readonly RenamePair[]): { changed: boolean; collection?: CardCollection };
 }
 
+/** How much of each book was written today. */
+interface WritingDays {
+  moveBook(oldBookRoot: string, newBookRoot?: string): void;
+}
+
 /** What the workspace asks of the assistant when books come, move and go. */
 export interface AssistantOfBooks {
   stop(scope: { bookRoot: string }): MaybeAsync;
@@ -57,6 +62,7 @@ export interface SyncHooksDeps {
     | 'destroyPopoutsForBook'
   >;
   bookLinks: BookLinks;
+  writingDays: WritingDays;
   getAssistantService(): AssistantOfBooks | null;
   getTimeMachineService(): BookTimeMachineService | null;
   getDraftStore(): DraftRecoveryStore | null;
@@ -99,6 +105,7 @@ export function createWorkspaceSyncHooks(deps: SyncHooksDeps) {
     );
     if (!statIfThere(newPath)?.isDirectory()) return;
     followUp('onEntryRenamed history sync', () => deps.getTimeMachineService()?.migrateBookRoot(oldPath, newPath));
+    followUp('onEntryRenamed statistics sync', () => deps.writingDays.moveBook(oldPath, newPath));
     // A new book may be made at the old path, and must not inherit what the writer allowed this one.
     const assistant = deps.getAssistantService();
     followUp('onEntryRenamed permission sync', () => assistant?.clearBookManuscriptPermission(oldPath));
@@ -163,6 +170,7 @@ export function createWorkspaceSyncHooks(deps: SyncHooksDeps) {
     /** After a book was made, wherever that happened: what an earlier book left under its path is not its own. */
     onBookCreated(bookRoot: string): void {
       followUp('onBookCreated', () => deps.getTimeMachineService()?.setLeftoverAside(bookRoot));
+      followUp('onBookCreated statistics', () => deps.writingDays.moveBook(canonicalizePath(bookRoot)));
     },
 
     /** Fails when the assistant's permission cannot be withdrawn; then the book must not be deleted. */

@@ -45,6 +45,7 @@ beforeEach(() => {
       syncBookForeshadowLinks: () => ({ changed: false }),
       syncBookCardLinks: () => ({ changed: false }),
     },
+    writingDays: { moveBook: () => {} },
     getAssistantService: () => null,
     getTimeMachineService: () => null,
     getDraftStore: () => null,

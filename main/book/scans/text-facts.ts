@@ -14,7 +14,7 @@ export interface TextFacts {
 }
 
 /** To be raised whenever the facts above tell more or something else: all that was kept is then forgotten. */
-export const FACTS_VERSION = 1;
+export const FACTS_VERSION = 2;
 
 /** What the index, the graph and the outline know of the documents of an open book. */
 export interface NoteFacts {
