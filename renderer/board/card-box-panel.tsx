@@ -3,8 +3,8 @@ import './card-box-panel.css';
 import { useEffect, useMemo, useState } from 'react';
 import { Cards } from '#icon/Cards';
 import { Plus } from '#icon/Plus';
-import { WarningCircle } from '#icon/WarningCircle';
 import type { BookCard } from '#shared/records/cards';
+import { ErrorNote } from '../controls/error-note';
 import { FlatSelect } from '../controls/flat-select';
 import { SearchField } from '../controls/search-field';
 import { useCardStore } from '../state/card-store';
@@ -108,14 +108,12 @@ function CardBox() {
         />
       </div>
       {isComposing && <CardBoxComposer />}
-      {error && (
-        <p className="banner is-error" role="alert">
-          <WarningCircle className="icon" />
-          <span>{error}</span>
-        </p>
-      )}
+      <ErrorNote>{error}</ErrorNote>
       <div className="card-list">
-        {shown.length === 0 && <EmptyList loading={loading} hasCards={cards.length > 0} />}
+        {/* A box that could not be read is not empty. */}
+        {shown.length === 0 && !(error && cards.length === 0) && (
+          <EmptyList loading={loading} hasCards={cards.length > 0} />
+        )}
         {shown.map((card) => (
           <CardItemView
             key={card.id}

@@ -6,9 +6,9 @@ import { Cardholder } from '#icon/Cardholder';
 import { FileText } from '#icon/FileText';
 import { PushPin } from '#icon/PushPin';
 import { Warning } from '#icon/Warning';
-import { WarningCircle } from '#icon/WarningCircle';
 import type { BookCard, CardInput } from '#shared/records/cards';
 import { ColorDots } from '../controls/color-dots';
+import { ErrorNote } from '../controls/error-note';
 import { ModalShell } from '../controls/modal-shell';
 import { PathToken } from '../controls/path-token';
 import { useCardStore } from '../state/card-store';
@@ -168,12 +168,7 @@ export function CardDetailEditorModal({ card, isPopout = false, ...props }: Card
           </footer>
         </div>
         <Origin card={card} isBroken={isBroken} onClose={props.onClose} />
-        {error && (
-          <p className="banner is-error" role="alert">
-            <WarningCircle className="icon" />
-            <span>{error}</span>
-          </p>
-        )}
+        <ErrorNote>{error}</ErrorNote>
       </ModalShell>
       <UnsavedChangesDialog
         open={isLeaving}

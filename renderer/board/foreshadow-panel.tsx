@@ -8,6 +8,7 @@ import { Trash } from '#icon/Trash';
 import { documentTitle } from '#shared/document-file';
 import type { ForeshadowItem, ForeshadowStatus } from '#shared/records/foreshadow';
 import type { WorkspaceBook } from '#shared/records/workspace';
+import { ErrorNote } from '../controls/error-note';
 import { IconButton } from '../controls/icon-button';
 import { SegmentedTabs } from '../controls/segmented-tabs';
 import { useForeshadowStore } from '../state/foreshadow-store';
@@ -29,6 +30,7 @@ export function ForeshadowSidebarPanel() {
   const book = useWorkspaceStore(activeBook);
   const items = useForeshadowStore((store) => store.items);
   const isLoading = useForeshadowStore((store) => store.loading);
+  const error = useForeshadowStore((store) => store.error);
   const [shown, setShown] = useState<ForeshadowStatus>('open');
   if (!book) return <p className="state">打开作品后，可在此查看待回收与已回收的伏笔线索。</p>;
 
@@ -44,13 +46,16 @@ export function ForeshadowSidebarPanel() {
         onChoose={setShown}
         ariaLabel="伏笔状态"
       />
-      {list.length > 0 ? (
+      <ErrorNote>{error}</ErrorNote>
+      {list.length > 0 && (
         <ul className="ledger">
           {list.map((item) => (
             <LedgerItem key={item.id} item={item} book={book} />
           ))}
         </ul>
-      ) : (
+      )}
+      {/* A ledger that could not be read is not empty. */}
+      {list.length === 0 && !(error && items.length === 0) && (
         <div className="state">
           {isLoading && items.length === 0 ? (
             '正在加载伏笔…'

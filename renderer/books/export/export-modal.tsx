@@ -3,10 +3,10 @@ import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'rea
 import { ArrowsDownUp } from '#icon/ArrowsDownUp';
 import { CheckCircle } from '#icon/CheckCircle';
 import { Export } from '#icon/Export';
-import { WarningCircle } from '#icon/WarningCircle';
 import type { ExportFormat } from '#shared/records/export';
 import type { ExportTitleMode } from '#shared/records/settings';
 import type { WorkspaceBook, WorkspaceMode } from '#shared/records/workspace';
+import { ErrorNote } from '../../controls/error-note';
 import { FlatSelect } from '../../controls/flat-select';
 import { ModalShell } from '../../controls/modal-shell';
 import { PathToken } from '../../controls/path-token';
@@ -39,7 +39,7 @@ export function ExportBookModal() {
     return (
       <Frame action={<ExportButton label="选择保存位置并导出" disabled />}>
         <div className="export-notices">
-          <Failure>请先打开一部小说作品再执行导出。</Failure>
+          <ErrorNote>请先打开一部小说作品再执行导出。</ErrorNote>
         </div>
       </Frame>
     );
@@ -138,7 +138,7 @@ function ExportForm({ book, mode, author, setAuthor, format, setFormat }: Export
       </div>
       <div className="export-notices">
         {session.unsaved.length > 0 && <UnsavedChapters session={session} details={details} />}
-        {session.error && <Failure>{session.error}</Failure>}
+        <ErrorNote>{session.error}</ErrorNote>
         {result && (
           <div className="banner is-success" role="status">
             <CheckCircle className="icon" />
@@ -210,13 +210,6 @@ const ExportButton = ({ label, disabled, isBusy, isSecondary, onClick }: ExportB
   </button>
 );
 
-const Failure = ({ children }: { children: ReactNode }) => (
-  <div className="banner is-error" role="alert">
-    <WarningCircle className="icon" />
-    <span>{children}</span>
-  </div>
-);
-
 function Formats({ chosen, onChoose }: { chosen: ExportFormat; onChoose: (format: ExportFormat) => void }) {
   return (
     <div className="field">
@@ -269,7 +262,7 @@ function Preview({ session, scroller }: { session: Session; scroller: RefObject<
       </p>
     );
   }
-  if (previewError) return <Failure>章节预览加载失败：{previewError}</Failure>;
+  if (previewError) return <ErrorNote>章节预览加载失败：{previewError}</ErrorNote>;
   if (!preview?.chapters.length) return <p className="state">当前范围暂无可导出的正文章节。</p>;
   return <ChapterList preview={preview} pathOf={pathOf} dirtyPopouts={dirtyPopouts} scroller={scroller} />;
 }

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { Trash } from '#icon/Trash';
 import { Warning } from '#icon/Warning';
-import { WarningCircle } from '#icon/WarningCircle';
 import type { DraftRecoveryEntry } from '#shared/records/drafts';
+import { ErrorNote } from '../../controls/error-note';
 import { ModalShell } from '../../controls/modal-shell';
 import { formatRelativeTime } from '../../controls/relative-time';
 import { useWorkspaceStore } from '../../state/workspace-store';
@@ -62,12 +62,7 @@ export function DraftRecoveryModal() {
       }
     >
       <DocumentList label="可恢复草稿列表" documents={drafts.map(describe)} />
-      {error && (
-        <p className="banner is-error" role="alert">
-          <WarningCircle className="icon" />
-          <span>{error}</span>
-        </p>
-      )}
+      <ErrorNote>{error}</ErrorNote>
     </ModalShell>
   );
 }

@@ -1,6 +1,6 @@
 import { FloppyDisk } from '#icon/FloppyDisk';
 import { Warning } from '#icon/Warning';
-import { WarningCircle } from '#icon/WarningCircle';
+import { ErrorNote } from '../../controls/error-note';
 import { ModalShell } from '../../controls/modal-shell';
 import { type UnsavedFile, useWorkspaceStore } from '../../state/workspace-store';
 import { DocumentList } from './document-list';
@@ -66,12 +66,7 @@ export function UnsavedChangesDialog({ files, error, ...props }: UnsavedChangesD
           documents={files.map(({ relPath, name }) => ({ relPath, title: name, note: relPath }))}
         />
       )}
-      {error && (
-        <p className="banner is-error" role="alert">
-          <WarningCircle className="icon" />
-          <span>{error}</span>
-        </p>
-      )}
+      <ErrorNote>{error}</ErrorNote>
     </ModalShell>
   );
 }

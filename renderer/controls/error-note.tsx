@@ -1,0 +1,11 @@
+import type { ReactNode } from 'react';
+import { WarningCircle } from '#icon/WarningCircle';
+
+/** What went wrong, beside the thing that could not be done; nothing without a message. */
+export const ErrorNote = ({ children: message }: { children: ReactNode }) =>
+  message && (
+    <p className="banner is-error" role="alert">
+      <WarningCircle className="icon" />
+      <span>{message}</span>
+    </p>
+  );
