@@ -15,6 +15,7 @@ let program: Program;
 let page: Page;
 const tab = (name: string) => page.getByRole('tab', { name, exact: true });
 const start = () => readFileSync(join(vault, CHAPTER), 'utf8').slice(0, 120);
+const focused = () => page.evaluate(() => document.activeElement?.textContent);
 const saved = (part: string) => expect.poll(start, { timeout: 10_000 }).toContain(part);
 
 beforeAll(async () => {
@@ -57,6 +58,17 @@ test('a link is completed, saved, counted and opened', async () => {
   await page.locator('.qv-cm-wikilink', { hasText: '北礁灯塔' }).click();
   await tab('北礁灯塔').and(page.locator('[aria-selected=true]')).waitFor();
   await tab('第1章 借灯').click();
+});
+
+test('the menu over the text opens, acts and goes by the keyboard, which then writes again', async () => {
+  await page.locator('.cm-line', { hasText: '铜钥匙' }).click({ position: { x: 60, y: 12 } });
+  await page.keyboard.press('Shift+Home');
+  await page.keyboard.press('ContextMenu');
+  await expect.poll(focused).toMatch(/^剪切/);
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await page.getByText('已复制选中内容').waitFor();
+  expect(await focused()).toContain('温伯坐在门槛上');
 });
 
 test('a passage is coloured and planted as a hint, and the ledger leads back to it', async () => {

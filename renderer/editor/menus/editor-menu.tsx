@@ -1,11 +1,11 @@
 import './menus.css';
 import { selectAll } from '@codemirror/commands';
 import type { EditorView } from '@codemirror/view';
-import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { SelectionAll } from '#icon/SelectionAll';
 import { useDismissal } from '../../controls/dismissal';
 import { Floating, type Place, type Size } from '../../controls/floating';
-import { firstMenuItem, moveInMenu } from '../../controls/menu-keys';
+import { moveInMenu } from '../../controls/menu-keys';
 import { formatShortcut } from '../../controls/shortcut';
 import { applyHeadingLevelInView, getSelectionHeadingLevel, type HeadingLevel } from '../extensions/heading-levels';
 
@@ -14,7 +14,7 @@ export interface EditorContextMenu {
   view: EditorView;
   x: number;
   y: number;
-  /** Opened by a key, it takes the focus; by the pointer, the caret stays where it is. */
+  /** Opened by a key, it takes the focus until it closes; by the pointer, the caret stays where it is. */
   isByKey: boolean;
 }
 
@@ -32,15 +32,7 @@ export function EditorMenu({ menu, label, className, place, onClose, children }:
   const { view, isByKey } = menu;
   const element = useRef<HTMLDivElement>(null);
   const close = useEffectEvent(onClose);
-  const leave = () => {
-    onClose();
-    view.focus();
-  };
-  useDismissal(
-    true,
-    () => [element.current],
-    (by) => (by === 'escape' ? leave() : onClose()),
-  );
+  useDismissal(true, () => [element.current], onClose);
   useEffect(() => {
     const listening = new AbortController();
     const closeOn = (event: string, target: EventTarget) => target.addEventListener(event, () => close(), listening);
@@ -50,9 +42,13 @@ export function EditorMenu({ menu, label, className, place, onClose, children }:
     closeOn('blur', window);
     return () => listening.abort();
   }, [view]);
-  useEffect(() => {
-    if (isByKey) firstMenuItem(element.current)?.focus();
-  }, [isByKey]);
+  useLayoutEffect(() => {
+    const menu = element.current!;
+    if (isByKey) menu.querySelector<HTMLElement>('.menu-item')?.focus();
+    return () => {
+      if (menu.contains(document.activeElement)) view.focus();
+    };
+  }, [view, isByKey]);
 
   return (
     <Floating
@@ -65,7 +61,7 @@ export function EditorMenu({ menu, label, className, place, onClose, children }:
       className={`menu ${className}`}
       onMouseDown={(event) => event.preventDefault()}
       onContextMenu={(event) => event.preventDefault()}
-      onKeyDown={(event) => moveInMenu(event, leave)}
+      onKeyDown={(event) => moveInMenu(event, onClose)}
     >
       {children}
     </Floating>
@@ -103,7 +99,6 @@ export const SelectAll = ({ view, onClose }: { view: EditorView; onClose: () => 
     shortcut="Mod+A"
     onClick={() => {
       selectAll(view);
-      view.focus();
       onClose();
     }}
   />
