@@ -239,6 +239,7 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
         relPath={relPath}
         bookRelPath={foreshadow.bookRelPath}
         quickActions={quickActions}
+        isStandalone={isStandalone}
         onClose={contextMenu.close}
         onNotify={notify}
       />

@@ -29,6 +29,8 @@ interface SelectionFloatingBarProps {
   relPath: string;
   bookRelPath: string;
   quickActions: ReturnType<typeof useEditorQuickActions>;
+  /** A window of its own has no search and may not open other documents. */
+  isStandalone: boolean;
   onClose: () => void;
   onNotify: EditorNotifier;
 }
@@ -102,11 +104,13 @@ export function SelectionFloatingBar({ menu, quickActions, onClose, onNotify, ..
       <MenuAction icon={<Copy className="icon" />} label="复制" shortcut="Mod+C" onClick={copy} />
       <SelectAll view={view} onClose={onClose} />
       <div className="menu-line" />
-      <MenuAction
-        icon={<MagnifyingGlass className="icon" />}
-        label="全书搜索"
-        onClick={closing(() => quickActions.handleSearchSelection(text))}
-      />
+      {!props.isStandalone && (
+        <MenuAction
+          icon={<MagnifyingGlass className="icon" />}
+          label="全书搜索"
+          onClick={closing(() => quickActions.handleSearchSelection(text))}
+        />
+      )}
       <MenuAction
         icon={<Cards className="icon" />}
         label="创建为卡片"
@@ -114,17 +118,21 @@ export function SelectionFloatingBar({ menu, quickActions, onClose, onNotify, ..
       />
       {items.filter((item) => item.placement !== 'primary-top').map(featureItem)}
       {items.filter((item) => item.placement === 'primary-top').map(featureItem)}
-      <div className="menu-line" />
-      <MenuAction
-        icon={<UserPlus className="icon" />}
-        label="新建人物"
-        onClick={closing(() => quickActions.handleQuickCreateEntity('character', text))}
-      />
-      <MenuAction
-        icon={<GlobeHemisphereEast className="icon" />}
-        label="新建设定"
-        onClick={closing(() => quickActions.handleQuickCreateEntity('setting', text))}
-      />
+      {!props.isStandalone && (
+        <>
+          <div className="menu-line" />
+          <MenuAction
+            icon={<UserPlus className="icon" />}
+            label="新建人物"
+            onClick={closing(() => quickActions.handleQuickCreateEntity('character', text))}
+          />
+          <MenuAction
+            icon={<GlobeHemisphereEast className="icon" />}
+            label="新建设定"
+            onClick={closing(() => quickActions.handleQuickCreateEntity('setting', text))}
+          />
+        </>
+      )}
     </EditorMenu>
   );
 }
