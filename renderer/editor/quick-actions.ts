@@ -23,6 +23,8 @@ export function useEditorQuickActions({ view, relPath, book, notify }: QuickActi
   function handleSearchSelection(text: string): void {
     const query = cutText(onOneLine(text), 80);
     if (!query) return;
+    // The dialog that the text may stand in would cover what is found.
+    store().closeEntityDocModal();
     store().setSearchQuery(query);
     store().setSidebarTab('search');
     void store().runSearch(query);

@@ -80,7 +80,10 @@ export function createWorkspaceUiActions(set: SetState, get: GetState): Workspac
     setSearchQuery: (searchQuery) => set({ searchQuery }),
     setSearchOnlyActiveBook: (searchOnlyActiveBook) => set({ searchOnlyActiveBook }),
 
-    setSidebarTab: (sidebarTab) => set({ sidebarTab, leftSidebarOpen: true }),
+    setSidebarTab(sidebarTab) {
+      set({ sidebarTab });
+      get().setLeftSidebarOpen(true);
+    },
     setLeftSidebarWidth(width) {
       const { rightSidebarOpen: otherSidebarOpen, rightSidebarWidth: otherSidebarWidth } = get();
       const other = { otherSidebarOpen, otherSidebarWidth };
