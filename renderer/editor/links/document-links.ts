@@ -3,6 +3,7 @@ import type { WorkspaceBook } from '#shared/records/workspace';
 import { answered } from '../../state/bridge';
 import { normalizeBookCacheKey, useEditorPrefsStore } from '../../state/editor-prefs';
 import { openWorkspaceTab } from '../../state/tab-bridge';
+import { useWorkspaceStore } from '../../state/workspace-store';
 import type { EditorNotifier } from '../feature-plugin';
 import type { OpenNote } from './note-clicks';
 
@@ -21,11 +22,17 @@ export function useDocumentLinks(book: WorkspaceBook | null, relPath: string) {
   };
 }
 
-/** Opens a note in a tab; out of a window of its own, in another such window. */
+/** Opens a note in a tab, with the caret in it; out of a window of its own, in another such window. */
 export const linkedNoteOpener =
   (isStandalone: boolean, notify: EditorNotifier): OpenNote =>
   async (relPath, splitRight) => {
-    if (!isStandalone) return openWorkspaceTab(relPath, splitRight ? { direction: 'right' } : {});
+    if (!isStandalone) {
+      const { closeEntityDocModal, jumpToDocumentLocation } = useWorkspaceStore.getState();
+      // The tab would open unseen behind the dialog that the link may stand in.
+      closeEntityDocModal();
+      if (splitRight) await openWorkspaceTab(relPath, { direction: 'right' });
+      return jumpToDocumentLocation(relPath, {});
+    }
     const opened = globalThis.novelApi && (await answered(globalThis.novelApi.window.openPopout({ relPath })));
     if (opened && !opened.ok) notify(opened.error);
   };
