@@ -39,7 +39,18 @@ test('a name is marked at its first mention, shows its card and opens its note',
   expect(await card.locator('img').count()).toBe(0);
   await card.getByRole('button', { name: '打开设定卡' }).click();
   await tab('温伯').and(page.locator('[aria-selected=true]')).waitFor();
+  await expect.poll(focused).toContain('最后一任守灯人');
   await tab('第1章 借灯').click();
+});
+
+test('a card makes way for the words that are typed', async () => {
+  await page.locator('.cm-line', { hasText: '铜钥匙' }).click();
+  await page.locator('.qv-entity-hint').hover();
+  const card = page.getByRole('dialog', { name: '设定预览：温伯' });
+  await card.waitFor();
+  await page.keyboard.type('a');
+  await card.waitFor({ state: 'hidden' });
+  await page.keyboard.press('Backspace');
 });
 
 test('a link is completed, saved, counted and opened', async () => {

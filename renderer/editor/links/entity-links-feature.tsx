@@ -56,6 +56,8 @@ export function useEntityLinksFeature(options: EntityLinksOptions): EditorFeatur
         EditorView.domEventObservers({
           mousemove: ({ target, buttons }) => hoverCard.hover(buttons === 0 ? target : null),
           mouseleave: () => hoverCard.hover(null),
+          // It would cover the lines that are being written.
+          keydown: hoverCard.close,
         }),
       ];
     },

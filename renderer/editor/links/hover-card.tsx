@@ -35,10 +35,14 @@ export function useEditorHoverCard(getNotes: () => readonly BookNote[]) {
     const note = element?.isConnected && noteOf(element, getNotes());
     setCard(note ? { note, element, anchorRect: element.getBoundingClientRect() } : null);
   };
-  const close = () => setCard(null);
+  const close = () => {
+    clearTimeout(timer.current);
+    setCard(null);
+  };
 
   return {
     card,
+    /** Also the card that was about to show. */
     close,
     keep: () => clearTimeout(timer.current),
     leave: () => after(HIDE_AFTER_MS, close),
