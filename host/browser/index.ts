@@ -7,7 +7,6 @@ import { readClipboardText } from '../system/clipboard';
 import { systemDialogs } from '../system/dialogs';
 import { type FolderName, systemFolder } from '../system/folders';
 import { acquireInstanceLock } from '../system/instance-lock';
-import { followInterrupts } from '../system/interrupts';
 import { KeyringSecrets } from '../system/secrets';
 import { systemShell } from '../system/shell';
 import { PAGE_ORIGIN } from './assets';
@@ -107,10 +106,8 @@ class BrowserHost implements DesktopHost, Early {
         this.#lifecycle.windowClosed();
       },
     };
-    followInterrupts(
-      () => this.quit(),
-      () => this.exit(1),
-    );
+    // An interrupt asks the windows first, like any other quit. Under npm one keystroke may arrive twice.
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.quit());
   }
 
   #getBrowser(): Browser {

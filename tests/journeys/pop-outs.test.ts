@@ -115,6 +115,8 @@ test('a quit asks both windows; called off in one, it frees the other', async ()
   await main.getByRole('treeitem', { name: /还灯/ }).dblclick();
   await shows(main, '潮水退尽');
   await write(main, '，石头露了出来。');
+  // Under npm, one keystroke in the terminal arrives twice.
+  program.process.kill('SIGINT');
   program.process.kill('SIGINT');
   await asks(main, '退出前保存未保存修改');
   await button(main, '保存全部并退出').click();
@@ -124,8 +126,7 @@ test('a quit asks both windows; called off in one, it frees the other', async ()
   await main.getByText('正在等待其他窗口确认退出…').waitFor({ state: 'detached' });
 
   await write(main, '灯还亮着。');
-  // The same signal a second time would not ask anybody.
-  program.process.kill('SIGTERM');
+  program.process.kill('SIGINT');
   await asks(main, '退出前保存未保存修改');
   await button(main, '保存全部并退出').click();
   await asks(popout, '退出前保存未保存修改');
