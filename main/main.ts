@@ -9,3 +9,5 @@ host.warmUp(userDataPath).catch(() => {});
 // Only now: loading it takes a while.
 const { Application } = await import('./app/application');
 await new Application(host, userDataPath).run();
+// Somebody may be writing from here on: a fault in the background does not take the windows along.
+process.on('uncaughtException', (error) => console.error('[Quilvane] Unexpected error:', error));

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { Pipe, type Session } from './pipe';
@@ -64,6 +65,7 @@ export class Browser {
     private readonly onEnd: () => void,
   ) {
     mkdirSync(options.profile, { recursive: true });
+    dropStrangeLock(join(options.profile, 'SingletonLock'));
   }
 
   /**
@@ -218,6 +220,19 @@ export class Browser {
     this.#waiting.clear();
     for (const { reject } of waiting) reject(new Error('the browser is gone'));
     this.onEnd();
+  }
+}
+
+/**
+ * A crash leaves the browser's lock behind. It sees through that by itself, but not when the computer
+ * has got another name since: then it would ask the person about a strange computer, or not start at all.
+ */
+function dropStrangeLock(lock: string): void {
+  try {
+    const [, computer] = /^(.*)-\d+$/.exec(readlinkSync(lock)) ?? [];
+    if (computer !== hostname()) rmSync(lock);
+  } catch {
+    // There is none.
   }
 }
 

@@ -237,18 +237,16 @@ export class BrowserWindow implements HostWindow {
   }
 
   #receive(message: PageMessage, sender: PageSender): void {
+    const answer = (id: number, given: Promise<unknown>) =>
+      given
+        .then((value) => sender.post({ kind: 'answer', id, value }))
+        .catch((error) => sender.post({ kind: 'failure', id, message: messageOf(error) }));
     switch (message.kind) {
       case 'request':
-        this.around.request(this, sender.fromMainFrame, message.channel, message.sent).then(
-          (value) => sender.post({ kind: 'answer', id: message.id, value }),
-          (error) => sender.post({ kind: 'failure', id: message.id, message: messageOf(error) }),
-        );
+        answer(message.id, this.around.request(this, sender.fromMainFrame, message.channel, message.sent));
         break;
       case 'path':
-        sender.takePath(message.id).then(
-          (value) => sender.post({ kind: 'answer', id: message.id, value }),
-          (error) => sender.post({ kind: 'failure', id: message.id, message: messageOf(error) }),
-        );
+        answer(message.id, sender.takePath(message.id));
         break;
       case 'navigate':
         if (!sender.fromMainFrame || !this.#allows(message.address)) break;

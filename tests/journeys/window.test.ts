@@ -1,8 +1,8 @@
 import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { PAGE_WORLD } from '#shared/page-channel';
@@ -121,4 +121,23 @@ test('when the program dies, no browser lingers, and a new start finds what the 
   page = await program.mainPage();
   expect(await page.evaluate(() => localStorage.getItem('kept'))).toBe('雪');
   await expect.poll(() => isAlive(pid), { timeout: 5000 }).toBe(false);
+});
+
+test('after a power cut the window opens although the computer has got another name since', async () => {
+  await program.stop();
+  const lock = join(program.userData, 'browser/SingletonLock');
+  mkdirSync(dirname(lock), { recursive: true });
+  symlinkSync('another-computer-1234', lock);
+  program = Program.start({ home: program.home });
+  expect(await getInfo(await program.mainPage())).toMatchObject({ ok: true });
+});
+
+test('a fault in the background takes no window along', async () => {
+  await program.stop();
+  const fault = "--import=data:text/javascript,process.on('SIGUSR2',()=>{throw'a_fault'})";
+  program = Program.start({ env: { NODE_OPTIONS: fault } });
+  page = await program.mainPage();
+  program.process.kill('SIGUSR2');
+  await program.until('a note of it', () => program.output.includes('a_fault'));
+  expect(await getInfo(page)).toMatchObject({ ok: true });
 });
