@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { root, run } from './setup.mjs';
+import { prepareFolder, root, run } from './setup.mjs';
 
 const SOURCES = ['shared', 'host', 'main', 'bridge', 'renderer', 'resources', 'package.json', 'vite.config.ts'];
 const STAMP = join(root, 'dist', '.built');
@@ -61,7 +61,9 @@ export async function buildPages() {
 export async function buildWhenStale() {
   const built = existsSync(STAMP) ? statSync(STAMP).mtimeMs : 0;
   const stale = SOURCES.some((source) => filesIn(join(root, source)).some((file) => statSync(file).mtimeMs > built));
-  if (stale) await run('node', ['scripts/build.mjs']);
+  if (!stale) return;
+  prepareFolder('dist');
+  await run('node', ['scripts/build.mjs']);
 }
 
 export function filesIn(path) {
