@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { createEmptyBoard } from '#shared/board/document';
 import { readBookCards, upsertBookCard } from '../cards/cards';
@@ -131,6 +131,7 @@ describe('old canvas files', () => {
       node('t', { text: '# 雨夜\n\n他来了。', color: '#ff0000' }),
       node('t', { type: 'link', url: 'https://example.org/a' }),
       node('f', { type: 'file', file: './人物/林海.md', subpath: '#童年' }),
+      node('v', { type: 'file', file: `${basename(book)}/人物/林海.md` }),
       node('x', { type: 'file', file: '../外/a.md' }),
     ];
     const edges = [
@@ -147,20 +148,23 @@ describe('old canvas files', () => {
     expect(page.frames).toEqual([
       { id: 'g', title: '分组', color: 'green', position: { x: 0, y: 0 }, size: { width: 120, height: 80 } },
     ]);
-    expect(page.placements.map(({ id }) => id)).toEqual(['g-note', 't', 't-2', 'f', 'x']);
+    expect(page.placements.map(({ id }) => id)).toEqual(['g-note', 't', 't-2', 'f', 'v', 'x']);
     expect(page.edges).toEqual([
       { id: 'e', source: 'g-note', target: 'f', label: '识', dashed: true },
       { id: 'e-2', source: 'g-note', target: 't-2' },
     ]);
     const { cards } = readBookCards(book);
-    expect(cards.slice(1).map(({ title, content, origin }) => [title, content, origin.kind])).toEqual([
-      ['分组', '', 'manual'],
-      ['雨夜', '他来了。', 'manual'],
-      ['example.org', 'https://example.org/a', 'manual'],
-      ['林海', '定位锚点：#童年', 'doc-whole'],
-      ['a.md', '文件：../外/a.md', 'manual'],
+    const linhai = { kind: 'doc-whole', relPath: '人物/林海.md' };
+    const manual = { kind: 'manual' };
+    expect(cards.slice(1).map(({ title, content, origin }) => [title, content, origin])).toEqual([
+      ['分组', '', manual],
+      ['雨夜', '他来了。', manual],
+      ['example.org', 'https://example.org/a', manual],
+      ['林海', '定位锚点：#童年', linhai],
+      ['林海', '', linhai],
+      ['a.md', '文件：../外/a.md', manual],
     ]);
-    expect(new Set(cards.map(({ id }) => id)).size).toBe(6);
+    expect(new Set(cards.map(({ id }) => id)).size).toBe(7);
   });
 
   test('are imported once, and a page that the writer deleted stays away', () => {

@@ -1,5 +1,5 @@
-import { lstatSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, lstatSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { validateLinkedRelPath } from '#shared/book-validation';
 import { type BookCard, MAX_CARD_CONTENT_CHARS, MAX_CARD_TITLE_CHARS } from '#shared/records/cards';
 import { cutText } from '#shared/text/cut';
@@ -54,7 +54,11 @@ function describe(
 /** The path as links in the book have it; nothing when it leads elsewhere. The document need not exist. */
 function tryNormalizeValidMdRelPath(file: string, realBookRoot: string): string | undefined {
   try {
-    const relPath = validateLinkedRelPath(file.replace(/^\.[/\\]/, ''));
+    const named = validateLinkedRelPath(file.replace(/^\.[/\\]/, ''));
+    // Note tools name a document from the folder they have open, which may be the one around the book.
+    const bookFolder = `${basename(realBookRoot)}/`;
+    const isFromOutside = named.startsWith(bookFolder) && !existsSync(join(realBookRoot, bookFolder));
+    const relPath = isFromOutside ? named.slice(bookFolder.length) : named;
     const path = join(realBookRoot, relPath);
     const found = lstatSync(path, { throwIfNoEntry: false });
     return !found || (!found.isSymbolicLink() && isStrictlyInside(realBookRoot, realPath(path))) ? relPath : undefined;
