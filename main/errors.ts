@@ -40,6 +40,7 @@ const REFUSALS: Record<string, string> = {
   EPERM: FORBIDDEN,
   EROFS: '磁盘是只读的，无法写入',
   EBUSY: '文件正被其他程序占用，请稍后再试',
+  ENAMETOOLONG: '名称太长，请改短一些再试',
 };
 
 /** What a failure says to the writer: the system's own refusals are worded for developers. */

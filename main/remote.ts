@@ -14,7 +14,14 @@ interface Call {
   args: unknown[];
 }
 
-type Reply = { id: number } & ({ answer: unknown } | { failure: { message: string; code?: unknown } });
+/** What of an error tells its cause. */
+interface Failure {
+  message: string;
+  code?: unknown;
+  syscall?: unknown;
+}
+
+type Reply = { id: number } & ({ answer: unknown } | { failure: Failure });
 
 /**
  * Calls the functions that `<name>.worker.ts` offers. The worker starts at once, and anew with the
@@ -51,7 +58,7 @@ export function callWorker<Functions>(
       waiting.delete(reply.id);
       if (waiting.size === 0) rest(started);
       if ('answer' in reply) call?.resolve(reply.answer);
-      else call?.reject(Object.assign(new Error(reply.failure.message), { code: reply.failure.code }));
+      else call?.reject(Object.assign(new Error(), reply.failure));
     });
     started.on('error', fail);
     started.on('exit', () => fail(new Error(`the worker ${name} has ended`)));
@@ -83,8 +90,8 @@ export function offer(functions: Record<string, (...args: never[]) => unknown>):
     try {
       reply = { id, answer: await functions[name]!(...(args as never[])) };
     } catch (error) {
-      const { message = String(error), code } = error as { message?: string; code?: unknown };
-      reply = { id, failure: { message, code } };
+      const { message = String(error), code, syscall } = error as Partial<Failure>;
+      reply = { id, failure: { message, code, syscall } };
     }
     parentPort?.postMessage(reply);
   });

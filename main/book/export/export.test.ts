@@ -126,6 +126,11 @@ test('books in every format keep what readers can take, and nothing that they ca
   expect(docx.get('word/document.xml')?.match(/<w:pStyle w:val="\w+"/g)).toHaveLength(4);
 });
 
+test('what the disk refuses is told in plain words', async () => {
+  const { main, ask } = openWindows(join(folder, `${'长'.repeat(90)}.txt`));
+  expect(await ask(main, 'run', { format: 'txt' })).toMatchObject({ error: '名称太长，请改短一些再试' });
+});
+
 test('the writer is asked where to put a book only when it can be made', async () => {
   const { host, main, board, ask } = openWindows(null, join(folder, 'a.txt'));
   const code = async (window: ScriptedWindow, operation: string, sent: object) =>
