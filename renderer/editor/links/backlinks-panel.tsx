@@ -1,5 +1,6 @@
 import './links.css';
-import { type MouseEvent, type ReactNode, useId, useState } from 'react';
+import { useVirtualizer } from '@tanstack/react-virtual';
+import { type MouseEvent, type ReactNode, useId, useRef, useState } from 'react';
 import { CaretDown } from '#icon/CaretDown';
 import { CaretRight } from '#icon/CaretRight';
 import { CrosshairSimple } from '#icon/CrosshairSimple';
@@ -52,17 +53,19 @@ export function BacklinksPanel({ open, backlinks, outgoingLinks, isManuscript, .
         <div id={body} className="backlinks-body">
           <SegmentedTabs tabs={tabs} chosen={tab} onChoose={setChosen} ariaLabel="双链关联视图切换" />
           {tab === 'outgoing' ? (
-            <LinkList empty="当前文档暂未提及人物、设定或大纲词条。">
-              {outgoingLinks.map((link) => (
-                <OutgoingEntry key={link.targetRelPath} link={link} {...props} />
-              ))}
-            </LinkList>
+            <LinkList
+              key={tab}
+              links={outgoingLinks}
+              entry={(link) => <OutgoingEntry link={link} {...props} />}
+              empty="当前文档暂未提及人物、设定或大纲词条。"
+            />
           ) : (
-            <LinkList empty="当前笔记暂无其他文档提及或通过 [[双链]] 引用。">
-              {backlinks.map((link) => (
-                <IncomingEntry key={`${link.sourceRelPath}:${link.lineNumber}`} link={link} {...props} />
-              ))}
-            </LinkList>
+            <LinkList
+              key={tab}
+              links={backlinks}
+              entry={(link) => <IncomingEntry link={link} {...props} />}
+              empty="当前笔记暂无其他文档提及或通过 [[双链]] 引用。"
+            />
           )}
         </div>
       )}
@@ -86,7 +89,7 @@ function OutgoingEntry({ link, onOpenNote, onJumpToLine }: EntryActions & { link
   const { targetBookRelPath, targetTitle, targetKind, term, lineNumber } = link;
   const jump = `定位到本文第 ${lineNumber} 行`;
   return (
-    <li className="link-entry">
+    <>
       <button
         type="button"
         className="link-body"
@@ -101,25 +104,23 @@ function OutgoingEntry({ link, onOpenNote, onJumpToLine }: EntryActions & { link
       <button type="button" className="tool" title={jump} aria-label={jump} onClick={() => onJumpToLine(lineNumber)}>
         <CrosshairSimple className="icon" />
       </button>
-    </li>
+    </>
   );
 }
 
 function IncomingEntry({ link, onOpenNote }: EntryActions & { link: Backlink }) {
   const { sourceRelPath, sourceTitle, lineNumber } = link;
   return (
-    <li className="link-entry">
-      <button
-        type="button"
-        className="link-body"
-        title={`${sourceRelPath} 第 ${lineNumber} 行（Ctrl/Cmd+点击分屏打开）`}
-        onClick={(event) => onOpenNote(sourceRelPath, hasMod(event))}
-      >
-        <FileText className="icon" />
-        <b className="cut">{sourceTitle}</b>
-        <Occurrence {...link} />
-      </button>
-    </li>
+    <button
+      type="button"
+      className="link-body"
+      title={`${sourceRelPath} 第 ${lineNumber} 行（Ctrl/Cmd+点击分屏打开）`}
+      onClick={(event) => onOpenNote(sourceRelPath, hasMod(event))}
+    >
+      <FileText className="icon" />
+      <b className="cut">{sourceTitle}</b>
+      <Occurrence {...link} />
+    </button>
   );
 }
 
@@ -132,7 +133,35 @@ const Occurrence = ({ source, lineNumber, snippet }: { source: LinkSource; lineN
   </>
 );
 
-const LinkList = ({ empty, children }: { empty: string; children: ReactNode[] }) =>
-  children.length > 0 ? <ul>{children}</ul> : <p className="state">{empty}</p>;
+interface LinkListProps<Link> {
+  links: readonly Link[];
+  entry: (link: Link) => ReactNode;
+  empty: string;
+}
+
+const ROW = 28;
+
+/** Draws only the entries in view: whole novels speak of their hero. */
+function LinkList<Link>({ links, entry, empty }: LinkListProps<Link>) {
+  const list = useRef<HTMLDivElement>(null);
+  const virtualizer = useVirtualizer({
+    count: links.length,
+    getScrollElement: () => list.current,
+    estimateSize: () => ROW,
+    overscan: 8,
+  });
+  if (links.length === 0) return <p className="state">{empty}</p>;
+  return (
+    <div ref={list} className="link-list">
+      <ul style={{ height: virtualizer.getTotalSize() }}>
+        {virtualizer.getVirtualItems().map(({ index, start }) => (
+          <li key={index} className="link-entry" style={{ top: start }}>
+            {entry(links[index]!)}
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}
 
 const hasMod = (event: MouseEvent) => event.ctrlKey || event.metaKey;
