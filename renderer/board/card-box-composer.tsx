@@ -1,8 +1,9 @@
-import { type CSSProperties, type FormEvent, useState } from 'react';
+import { type CSSProperties, type FormEvent, type RefObject, useEffect } from 'react';
 import { create } from 'zustand';
 import type { BookCardColor } from '#shared/records/cards';
 import { ColorDots } from '../controls/color-dots';
 import { useCardStore } from '../state/card-store';
+import { useOneChoice } from '../workbench/dialogs/one-choice';
 import { COLOR_LABELS } from './card-colors';
 import { parseTagsInput } from './card-tags';
 
@@ -11,21 +12,29 @@ const EMPTY = { open: false, title: '', content: '', tags: '', color: 'yellow' a
 /** A card that is being written. It waits here while the dock shows something else. */
 export const useNewCard = create(() => EMPTY);
 
-/** The form for a new card; only saving empties it. */
-export function CardBoxComposer() {
+/** The form for a new card; only saving empties it. Its `opener` gets the focus back. */
+export function CardBoxComposer({ opener }: { opener: RefObject<HTMLElement | null> }) {
   const { title, content, tags, color } = useNewCard();
-  const [saving, setSaving] = useState(false);
+  const { busy, choose } = useOneChoice<'save'>();
+  const saving = busy !== null;
   const isEmpty = !title.trim() && !content.trim();
+  useEffect(
+    () => () => {
+      // Unless the writer went on elsewhere while the card was being saved.
+      if (document.activeElement === document.body) opener.current?.focus();
+    },
+    [opener],
+  );
 
-  async function submit(event: FormEvent): Promise<void> {
-    event.preventDefault();
-    if (isEmpty || saving) return;
-    setSaving(true);
+  async function save(): Promise<void> {
     const card = { title: title.trim() || '灵感便签', content, color, tags: parseTagsInput(tags) };
     const saved = await useCardStore.getState().upsertCard({ ...card, origin: { kind: 'manual' } });
-    setSaving(false);
     if (saved) useNewCard.setState(EMPTY);
   }
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (!isEmpty) void choose('save', save);
+  };
 
   return (
     <form

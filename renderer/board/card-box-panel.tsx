@@ -1,6 +1,6 @@
 import './card-dialogs.css';
 import './card-box-panel.css';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { Cards } from '#icon/Cards';
 import { Plus } from '#icon/Plus';
 import type { BookCard } from '#shared/records/cards';
@@ -47,6 +47,7 @@ function CardBox() {
   const loading = useCardStore((state) => state.loading);
   const error = useCardStore((state) => state.error);
   const isComposing = useNewCard((state) => state.open);
+  const newCard = useRef<HTMLButtonElement>(null);
   const [query, setQuery] = useState('');
   const [color, setColor] = useState('all');
   const [origin, setOrigin] = useState('all');
@@ -75,6 +76,7 @@ function CardBox() {
           </span>
         )}
         <button
+          ref={newCard}
           type="button"
           className="button is-primary"
           aria-expanded={isComposing}
@@ -107,7 +109,7 @@ function CardBox() {
           onChange={setOrigin}
         />
       </div>
-      {isComposing && <CardBoxComposer />}
+      {isComposing && <CardBoxComposer opener={newCard} />}
       <ErrorNote>{error}</ErrorNote>
       <div className="card-list">
         {/* A box that could not be read is not empty. */}
