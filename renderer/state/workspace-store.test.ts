@@ -189,6 +189,14 @@ test('a file replaced from outside shows its new text only where nothing is unsa
   expect([text('正文/1.md'), text('正文/2.md')]).toEqual(['新一', '我的二']);
 });
 
+test('a file that was missed shows when it comes back', async () => {
+  await state().openFile('正文/3.md');
+  expect(state().openFiles['正文/3.md']!.error).toBeDefined();
+  backEnd.workspaces['/a']!['正文/3.md'] = '三';
+  await state().handleWorkspaceChanged([{ type: 'add', relPath: '正文/3.md', workspaceRoot: '/a' }]);
+  expect(state().openFiles['正文/3.md']).toMatchObject({ content: '三', error: undefined });
+});
+
 test('unsaved text that another window has saved too is saved', async () => {
   state().updateFileContent('正文/1.md', '一又一');
   backEnd.workspaces['/a']!['正文/1.md'] = '一又一';

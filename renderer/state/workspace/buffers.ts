@@ -200,7 +200,7 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
       const { content, contentHash } = answer.data;
       if (!buffer.dirty || buffer.content === content) {
         const isKnown = !buffer.dirty && buffer.contentHash === contentHash;
-        const saved = { savedContent: content, contentHash, dirty: false, recoveredFromDraft: false };
+        const saved = { savedContent: content, contentHash, dirty: false, recoveredFromDraft: false, error: undefined };
         if (!isKnown) change(relPath, { content, ...saved });
       } else {
         // A save in another window has taken away the draft of this text: told of the buffer, its pane writes one again.
