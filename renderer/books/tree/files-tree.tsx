@@ -176,7 +176,7 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
     const row = rowOf(event.target);
     selectPressed(row);
     // The menu key speaks of no place; the current row has one.
-    const place = event.button === 2 ? null : document.getElementById(currentRowId)?.getBoundingClientRect();
+    const place = event.button >= 0 ? null : document.getElementById(currentRowId)?.getBoundingClientRect();
     const at = place ? { x: place.left + 24, y: place.bottom } : { x: event.clientX, y: event.clientY };
     setMenu({ node: (row ?? currentRow)?.node ?? null, at });
   };
