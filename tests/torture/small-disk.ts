@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, chmodSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, chmodSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 
 const MEGABYTE = Buffer.alloc(1 << 20);
@@ -8,9 +8,13 @@ const MEGABYTE = Buffer.alloc(1 << 20);
 export class SmallDisk {
   readonly #isMounted: boolean;
 
-  constructor(readonly folder: string) {
+  constructor(
+    readonly folder: string,
+    megabytes = 16,
+  ) {
     mkdirSync(folder, { recursive: true });
-    this.#isMounted = process.platform === 'linux' && mount('-t', 'tmpfs', '-o', 'size=16m', 'tmpfs', folder);
+    const size = `size=${megabytes}m`;
+    this.#isMounted = process.platform === 'linux' && mount('-t', 'tmpfs', '-o', size, 'tmpfs', folder);
   }
 
   get canBeFull(): boolean {
@@ -25,11 +29,10 @@ export class SmallDisk {
   /** Takes all the space that is left; answers how to give it back. */
   fill(): () => void {
     const ballast = join(this.folder, 'ballast');
-    writeFileSync(ballast, '');
     try {
       for (;;) appendFileSync(ballast, MEGABYTE);
     } catch {
-      return () => rmSync(ballast);
+      return () => rmSync(ballast, { force: true });
     }
   }
 

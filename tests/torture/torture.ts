@@ -65,6 +65,8 @@ const oneOf = <T>(roll: Dice, list: readonly T[]): T => list[roll(list.length)]!
 class Evening {
   readonly toll: Toll = { kills: 0, typed: 0, lost: 0, overdue: 0, faults: [] };
   readonly #home = mkdtempSync(join(tmpdir(), 'quilvane-torture-'));
+  /** Holds what the program keeps for itself, the drafts among it. */
+  readonly #ownDisk = new SmallDisk(this.#home, 256);
   readonly #disk = new SmallDisk(join(this.#home, 'documents'));
   readonly #vault = join(this.#disk.folder, '书库');
   readonly #folder = join(this.#vault, BOOK, '正文');
@@ -86,8 +88,15 @@ class Evening {
   #writer!: Writer;
 
   constructor(private readonly tell: (line: string) => void) {
-    if (this.#disk.canBeFull) this.#troubles['a full disk'] = () => this.#disk.fill();
-    else tell('skipped: the full disk, which takes an administrator of a Linux machine');
+    if (this.#disk.canBeFull) {
+      this.#troubles['a full disk'] = () => this.#disk.fill();
+      this.#troubles['no room anywhere'] = () => {
+        const ends = [this.#ownDisk.fill(), this.#disk.fill()];
+        return () => {
+          for (const end of ends) end();
+        };
+      };
+    } else tell('skipped: the full disk, which takes an administrator of a Linux machine');
     if (this.#disk.canBeReadOnly) this.#troubles['a read-only folder'] = () => this.#disk.lock(this.#folder);
     else tell('skipped: the read-only folder, which would not stop this user');
   }
@@ -109,6 +118,7 @@ class Evening {
   async end(): Promise<void> {
     await this.#program.kill();
     this.#disk.remove();
+    this.#ownDisk.remove();
     await this.#program.stop();
   }
 

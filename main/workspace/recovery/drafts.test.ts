@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, symlinkSync, w
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { SmallDisk } from '../../../tests/torture/small-disk';
 import { realPath } from '../paths/paths';
 import { DraftRecoveryStore } from './drafts';
 
@@ -72,6 +73,27 @@ test('keeps drafts of a workspace whose drive is gone', () => {
   save(book, '正文/a.md', '更新');
   renameSync(`${vault}-unplugged`, vault);
   expect(listed(book)).toEqual([['正文/a.md', '更新']]);
+});
+
+test('what is typed while the whole disk is full is kept', ({ skip }) => {
+  const disk = new SmallDisk(join(folder, 'disk'), 32);
+  try {
+    skip(!disk.canBeFull, 'takes an administrator of a Linux machine');
+    drafts = new DraftRecoveryStore(join(disk.folder, 'draft-recovery'));
+    const type = (text: string) => {
+      // Whatever has become free others take at once.
+      const makeRoom = disk.fill();
+      save(book, '正文/a.md', text);
+      expect(drafts.listForWorkspace(book)[0]?.content).toBe(text);
+      return makeRoom;
+    };
+    for (let length = 20_000; length < 20_020; length++) type('雨'.repeat(length));
+    type('雨')();
+    save(book, '正文/a.md', '有空间了');
+    type('雨'.repeat(600_000));
+  } finally {
+    disk.remove();
+  }
 });
 
 test('a deleted book leaves no draft behind, whichever way it was open', () => {

@@ -5,9 +5,10 @@ import type { DraftRecoveryEntry } from '#shared/records/drafts';
 import type { RenamePair } from '#shared/records/workspace';
 import { applyRenamedPairsToPath } from '#shared/renames';
 import { isPlainObject, withoutUndefined } from '#shared/values';
-import { atomicWriteFiles, atomicWriteJson, jsonText } from '../../atomic-write';
+import { atomicWriteFiles, jsonText } from '../../atomic-write';
 import { assertNoSymlinkInChain } from '../paths/path-guards';
 import { canonicalizePath, isStrictlyInside, normalizePathKey, realPath } from '../paths/paths';
+import { ReservedRoom } from './reserved-room';
 
 interface StoredDraft {
   file: string;
@@ -21,9 +22,11 @@ interface StoredDraft {
  */
 export class DraftRecoveryStore {
   readonly #folder: string;
+  readonly #room: ReservedRoom;
 
   constructor(folder: string) {
     this.#folder = resolve(folder);
+    this.#room = new ReservedRoom(`${this.#folder}.reserve`);
   }
 
   saveDraft(draft: Omit<DraftRecoveryEntry, 'updatedAt'>): DraftRecoveryEntry {
@@ -34,7 +37,7 @@ export class DraftRecoveryStore {
       content: draft.content,
       updatedAt: new Date().toISOString(),
     });
-    atomicWriteJson(this.#fileOf(entry), entry);
+    this.#write([entry]);
     return entry;
   }
 
@@ -80,7 +83,7 @@ export class DraftRecoveryStore {
       const next = { ...entry, workspaceRoot: canonicalizePath(bookRoot), relPath: entry.relPath.slice(prefix.length) };
       if ((times.get(next.relPath) ?? '') >= entry.updatedAt) continue;
       try {
-        atomicWriteJson(this.#fileOf(next), next);
+        this.#write([next]);
         rmSync(file);
         moved++;
       } catch {} // The draft stays where it is and is found there the next time.
@@ -111,10 +114,15 @@ export class DraftRecoveryStore {
       const next = { ...entry, workspaceRoot: newRoot, relPath: slashed(relative(newRoot, newDocument)), updatedAt };
       return [{ file, newFile: this.#fileOf(next), next }];
     });
-    atomicWriteFiles(moves.map(({ newFile, next }) => [newFile, jsonText(next)]));
+    this.#write(moves.map(({ next }) => next));
     const written = new Set(moves.map(({ newFile }) => newFile));
     for (const { file } of moves) if (!written.has(file)) rmSync(file, { force: true });
     return moves.length;
+  }
+
+  /** All of them or none; when the disk is full they are still the last to go without. */
+  #write(entries: readonly DraftRecoveryEntry[]): void {
+    this.#room.write(() => atomicWriteFiles(entries.map((entry) => [this.#fileOf(entry), jsonText(entry)])));
   }
 
   #fileOf({ workspaceRoot, relPath }: Pick<DraftRecoveryEntry, 'workspaceRoot' | 'relPath'>): string {
