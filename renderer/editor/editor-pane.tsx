@@ -80,7 +80,8 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
   const [head] = useState(createHead);
   const [shown, setShown] = useState<ShownView>(null);
   const view = shown?.view ?? null;
-  usePendingEditorJump(view, relPath);
+  // The document may stand beside the text too.
+  usePendingEditorJump(isSecondary ? null : view, relPath);
 
   const { notes, entities, backlinks, outgoingLinks } = useDocumentLinks(book, relPath);
   const openLinkedNote = linkedNoteOpener(isStandalone, notify);

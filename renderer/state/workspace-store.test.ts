@@ -104,6 +104,15 @@ test('what is saved and read while a rename waits for its answer goes by the new
   expect(state().errorMessage).toBeNull();
 });
 
+test('of two documents chosen for the place beside the text the last one shows, however slow the first is', async () => {
+  const release = backEnd.hold('file:read');
+  const first = state().setCompareRelPath('正文/2.md');
+  await state().setCompareRelPath('正文/1.md');
+  release();
+  await first;
+  expect(state().compareRelPath).toBe('正文/1.md');
+});
+
 test('a refresh answered by another workspace changes nothing', async () => {
   backEnd.root = '/b';
   await state().refreshWorkspace();

@@ -87,8 +87,10 @@ export const useWorkspaceStore = create<WorkspaceState>()((set, get) => {
 
 registerWorkspaceTabOpener({
   async prepare(relPath) {
-    const { bottomDrawerOpen, bottomDrawerMaximized, openFile } = useWorkspaceStore.getState();
-    // A maximised board would hide the document that is asked for.
+    const { bottomDrawerOpen, bottomDrawerMaximized, entityModalRelPath, closeEntityDocModal, openFile } =
+      useWorkspaceStore.getState();
+    // A dialog or a maximised board would hide the document that is asked for.
+    if (entityModalRelPath) closeEntityDocModal();
     if (bottomDrawerOpen && bottomDrawerMaximized) {
       useWorkspaceStore.setState({ bottomDrawerOpen: false, bottomDrawerMaximized: false });
     }

@@ -11,11 +11,16 @@ const STATUS_MS = 3200;
 /** What the workbench shows around the text. */
 export function createWorkspaceUiActions(set: SetState, get: GetState): WorkspaceUiActions {
   const newestSearch = newestOnly();
+  const newestDocument = newestOnly();
   let statusTimer: ReturnType<typeof setTimeout> | undefined;
   const viewport = () => globalThis.innerWidth || DEFAULT_VIEWPORT_PX;
 
-  async function ensureBufferLoaded(relPath: string): Promise<void> {
-    if (!get().openFiles[relPath]) await get().openFile(relPath, false, { activate: false });
+  /** Loads a document to show beside the text; false when by then another one was asked for in that place. */
+  async function loadFor(place: 'dialog' | 'compare', relPath: string | null): Promise<boolean> {
+    const isNewest = newestDocument(place);
+    const isHere = sameWorkspace(get);
+    if (relPath && !get().openFiles[relPath]) await get().openFile(relPath, false, { activate: false });
+    return isNewest() && isHere();
   }
 
   function setRightRailTab(tab: RightRailTab): void {
@@ -30,15 +35,14 @@ export function createWorkspaceUiActions(set: SetState, get: GetState): Workspac
     openRightRailTab: setRightRailTab,
 
     async openEntityDocModal(relPath) {
-      await ensureBufferLoaded(relPath);
-      set({ entityModalRelPath: relPath });
+      if (await loadFor('dialog', relPath)) set({ entityModalRelPath: relPath });
     },
     closeEntityDocModal() {
       void get().saveSideDocument(get().entityModalRelPath);
       set({ entityModalRelPath: null });
     },
     async dockEntityDocToSidebar(relPath) {
-      await ensureBufferLoaded(relPath);
+      if (!(await loadFor('dialog', relPath))) return;
       set({ entityModalRelPath: null, dockedDocRelPath: relPath, rightRailTab: 'docked-doc', rightSidebarOpen: true });
     },
     closeDockedDoc() {
@@ -48,8 +52,7 @@ export function createWorkspaceUiActions(set: SetState, get: GetState): Workspac
     async setCompareRelPath(relPath) {
       const previous = get().compareRelPath;
       if (previous !== relPath) void get().saveSideDocument(previous);
-      if (relPath) await ensureBufferLoaded(relPath);
-      set({ compareRelPath: relPath });
+      if (await loadFor('compare', relPath)) set({ compareRelPath: relPath });
     },
 
     async jumpToDocumentLocation(relPath, target) {
