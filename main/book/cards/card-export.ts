@@ -5,8 +5,14 @@ import { cardFileName } from '#shared/card-file-name';
 import { isAbsolutePath } from '#shared/document-file';
 import { type CardExportRequest, type CardExportResult, MAX_CARD_CONTENT_CHARS } from '#shared/records/cards';
 import { trimmedText } from '#shared/values';
-import { SandboxError } from '../../errors';
-import { assertNoSymlinkInChain, assertSafePathInput, isStrictlyInside, realPath } from '../../workspace';
+import { messageOf, SandboxError } from '../../errors';
+import {
+  assertNoSymlinkInChain,
+  assertReachableName,
+  assertSafePathInput,
+  isStrictlyInside,
+  realPath,
+} from '../../workspace';
 import { readCardText, readCardTitle } from './card-validation';
 import { cardNotFound, readBookCards, upsertBookCard } from './cards';
 
@@ -42,7 +48,7 @@ export function exportBookCardToMarkdown(bookRoot: string, request: CardExportRe
     return { relPath, title, card: bound.card, collection: bound.collection };
   } catch (error) {
     removeQuietly(join(bookRoot, relPath));
-    const reason = (error as Error).message;
+    const reason = messageOf(error as Error);
     throw new SandboxError('EXPORT_BIND_FAILED', `自动绑定卡片来源失败，已回滚清理新建文档 ${relPath}：${reason}`);
   }
 }
@@ -85,6 +91,7 @@ function markdownOf(title: string, content: string, tags: readonly string[] = []
 
 /** Takes the first free name of "name.md", "name (2).md" …, and answers the path from the book. */
 function writeNewDocument(bookRoot: string, folder: string, baseName: string, text: string): string {
+  assertReachableName(`${baseName}.md`);
   const folderPath = join(bookRoot, folder);
   assertNoSymlinkInChain(bookRoot, folderPath);
   mkdirSync(folderPath, { recursive: true });
