@@ -16,7 +16,7 @@ test('what was written in a card stays on the screen when it cannot be saved', a
     title: '潮汐表',
     content: '',
     color: 'blue',
-    tags: [],
+    tags: ['北礁 灯塔'],
     origin: { kind: 'manual' },
     createdAt: '',
     updatedAt: '',
@@ -35,7 +35,9 @@ test('what was written in a card stays on the screen when it cannot be saved', a
       await allSettled();
     });
   await save();
-  expect(bridge.waiting('cards:upsert')).toMatchObject([{ input: { id: 'a', content: '初三高潮', mustExist: true } }]);
+  expect(bridge.waiting('cards:upsert')).toMatchObject([
+    { input: { id: 'a', content: '初三高潮', tags: ['北礁 灯塔'], mustExist: true } },
+  ]);
   await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
   expect(document.querySelector('[role=alert]')?.textContent).toBe('磁盘已满');
   expect([text.value, close.mock.calls]).toEqual(['初三高潮', []]);

@@ -52,7 +52,8 @@ export function CardDetailEditorModal({ card, isPopout = false, ...props }: Card
     title: title.trim() || card.title.trim() || '未命名卡片',
     content,
     color,
-    tags: parseTagsInput(tags),
+    // Tags made elsewhere may hold blanks or be more than the field reads.
+    tags: tags === card.tags.join(' ') ? card.tags : parseTagsInput(tags),
   } satisfies CardInput;
   const isEdited =
     input.title !== card.title ||
