@@ -36,7 +36,6 @@ export const CardItemView = memo(function CardItemView({ card, isFloating, canPi
   const open = () => props.onOpenDetailModal(card);
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: what the pointer does here has its own button.
     <article
       className="card"
       style={{ '--note': `var(--note-${card.color})` } as CSSProperties}
