@@ -42,7 +42,8 @@ export const CardItemView = memo(function CardItemView({ card, isFloating, canPi
       title="双击编辑详情 · 可拖拽至故事线白板"
       draggable
       onDragStart={(event) => startDrag(event, card)}
-      onDoubleClick={open}
+      // Two quick presses of a button are not meant for the card.
+      onDoubleClick={({ target }) => !(target as Element).closest('button') && open()}
     >
       <header className="card-head">
         <h3 className="cut" title={card.title}>
