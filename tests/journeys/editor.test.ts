@@ -55,6 +55,18 @@ test('what an input method writes is saved once and undone exactly', async () =>
   await saved('借灯.md', TEXT);
 });
 
+test('an input method that writes over a heading and the words after it leaves no stray letter', async () => {
+  await page.keyboard.press('Control+Home');
+  for (const key of ['#', ' ', 'A', 'Enter', 'B', 'C', 'Enter', 'ArrowLeft', 'ArrowLeft'])
+    await page.keyboard.press(key);
+  await page.keyboard.press('Control+Shift+Home');
+  await preedit('y', 'ye');
+  await commit('夜');
+  await saved('借灯.md', `夜C\n${TEXT}`);
+  for (let undo = 0; undo < 9; undo++) await page.keyboard.press('Control+z');
+  await saved('借灯.md', TEXT);
+});
+
 test('who names a chapter goes on writing in it, in the middle of a word too', async () => {
   await page.getByLabel('文档标题（同步文件名）').click();
   await page.keyboard.press('End');

@@ -91,13 +91,17 @@ class HeadingFoldToggleWidget extends WidgetType {
       stop(event);
       toggleFold(view, view.posAtDOM(toggle));
     };
-    return toggle;
+    // The place is that of a caret at the line's start; the button stands in the margin.
+    const place = document.createElement('span');
+    place.append(toggle);
+    return place;
   }
 }
 
-// Before the hidden marker, which begins at the same place.
-const foldToggle = Decoration.widget({ widget: new HeadingFoldToggleWidget(false), side: -1 });
-const unfoldToggle = Decoration.widget({ widget: new HeadingFoldToggleWidget(true), side: -1 });
+// Before the hidden marker, which begins at the same place, but after a caret there: where text before a selection
+// goes along with what an input method writes over, the method loses its place.
+const foldToggle = Decoration.widget({ widget: new HeadingFoldToggleWidget(false), side: 1 });
+const unfoldToggle = Decoration.widget({ widget: new HeadingFoldToggleWidget(true), side: 1 });
 
 function toggleFold(view: EditorView, pos: number): void {
   const { from, to } = view.state.doc.lineAt(pos);
