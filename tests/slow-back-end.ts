@@ -15,6 +15,8 @@ interface Listener {
  */
 export class SlowBackEnd extends FakeBackEnd {
   readonly log: string[] = [];
+  /** Texts, drafts and sessions find no room then. */
+  isFull = false;
   readonly #listeners = new Map<string | null, Listener>();
   readonly #pause: number;
   #arrival = 0;
@@ -67,6 +69,7 @@ export class SlowBackEnd extends FakeBackEnd {
     const { root } = this;
     if (boundRoot) this.root = boundRoot;
     try {
+      if (this.isFull && /:(write|save)$/.test(channel)) throw new Error('no room on the disk');
       const data = structuredClone((back as Record<string, (sent: unknown) => unknown>)[channel]!(sent));
       if (/^(file:(write|rename)|drafts:(save|clear))$/.test(channel)) {
         this.note(`  ${this.root} ${channel} ${JSON.stringify(sent)}`);

@@ -141,6 +141,7 @@ class Writer {
         () => book !== state.snapshot?.workspaceRoot && state.openWorkspace(book, { confirmUnsaved: true }),
       ],
       [`close ${book}`, () => state.closeBookTab(book, { confirmUnsaved: true })],
+      ['fill the disk, or make room', () => (this.backEnd.isFull = !this.backEnd.isFull)],
       ['use another program', () => this.useAnotherProgram()],
       [`pop out ${relPath}`, () => relPath && this.popOut(relPath)],
       ['close the window', () => this.askToClose('close')],
@@ -331,6 +332,7 @@ class Writer {
   /** Saves what can be saved and closes both windows. */
   async quit(): Promise<void> {
     this.backEnd.note('done for today');
+    this.backEnd.isFull = false;
     await this.closePopout();
     await vi.advanceTimersByTimeAsync(60_000);
     this.mayClose = false;

@@ -38,8 +38,7 @@ beforeEach(async () => {
 });
 afterEach(() => {
   act(() => root.unmount());
-  store().setUnsavedModal(null);
-  store().setQuittingLocked(false);
+  useWorkspaceStore.setState({ openFiles: {}, unsavedModal: null, quittingLocked: false });
 });
 
 test('a quit with nothing unsaved is acknowledged first, then locks the window, saves the session and is approved', async () => {

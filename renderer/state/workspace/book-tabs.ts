@@ -20,18 +20,23 @@ export function createBookTabTransitions(
   get: GetState,
   workspace: WorkspaceTransitions,
 ): BookTabTransitions {
-  /** Without an action nobody is asked. */
-  async function open(tab: Partial<BookTab> & { bookRoot: string }, action?: UnsavedAction): Promise<boolean> {
+  async function open(tab: Partial<BookTab> & { bookRoot: string }, action: UnsavedAction): Promise<boolean> {
     clearPendingDockOpens();
-    await workspace.openWorkspace(tab.bookRoot, action && ((files) => get().openUnsavedPromptForAction(action, files)));
+    await workspace.openWorkspace(tab.bookRoot, (files) => get().openUnsavedPromptForAction(action, files));
     if (!isOpenBook(get, tab.bookRoot)) return false;
     await showBook(set, get, tab);
     set({ searchQuery: '', searchResults: [] });
     return isOpenBook(get, tab.bookRoot);
   }
 
-  const switchBookTab = (bookRoot: string, action?: UnsavedAction) =>
-    open({ ...get().openBookTabs.find((tab) => samePathHere(tab.bookRoot, bookRoot)), bookRoot }, action);
+  const performSwitchBookTab = (bookRoot: string) =>
+    open(
+      { ...get().openBookTabs.find((tab) => samePathHere(tab.bookRoot, bookRoot)), bookRoot },
+      {
+        kind: 'switch-book-tab',
+        bookRoot,
+      },
+    );
 
   async function performCloseBookToHome() {
     if (!(await workspace.closeWorkspace())) return;
@@ -40,7 +45,7 @@ export function createBookTabTransitions(
   }
 
   return {
-    performSwitchBookTab: (bookRoot) => switchBookTab(bookRoot, { kind: 'switch-book-tab', bookRoot }),
+    performSwitchBookTab,
     performCloseBookToHome,
 
     performOpenBookshelfBook: (entry) => open(entryTab(entry), { kind: 'open-bookshelf-book', entry }),
@@ -50,12 +55,12 @@ export function createBookTabTransitions(
       const closed = tabs.findIndex((tab) => samePathHere(tab.bookRoot, bookRoot));
       const remaining = tabs.filter((_, index) => index !== closed);
       if (!isOpenBook(get, bookRoot)) return set({ openBookTabs: remaining });
+      if (abandon) set({ openFiles: {} });
 
       // The tab that takes the place comes forward; a book whose folder is gone is passed over.
       for (let candidates = remaining; candidates.length > 0; ) {
         const next = (closed >= 0 ? candidates[closed] : undefined) ?? candidates.at(-1)!;
-        const action: UnsavedAction = { kind: 'switch-book-tab', bookRoot: next.bookRoot };
-        if (await switchBookTab(next.bookRoot, abandon ? undefined : action)) return set({ openBookTabs: candidates });
+        if (await performSwitchBookTab(next.bookRoot)) return set({ openBookTabs: candidates });
         if (get().unsavedModal) return;
         candidates = candidates.filter((tab) => tab !== next);
       }

@@ -86,9 +86,13 @@ export function createTransitions(set: SetState, get: GetState): WorkspaceTransi
     for (let go = leave; ; ) {
       if (mayStillSave) await flushDirtyIfAutoSaveEnabled();
       for (const { relPath, content, contentHash: baseContentHash } of unkept()) {
-        kept.set(relPath, content);
         const draft = { workspaceRoot: shownRoot() ?? undefined, relPath, content, baseContentHash };
-        await answered(novelApi!.drafts.save(draft));
+        const saved = await answered(novelApi!.drafts.save(draft));
+        if (!saved.ok) {
+          set({ errorMessage: `未保存的文字无法存为草稿，因此留在当前作品：${saved.error}` });
+          return null;
+        }
+        kept.set(relPath, content);
       }
       const answer = await answered(go());
       if (!answer.ok) {

@@ -49,7 +49,8 @@ beforeEach(async () => {
 });
 afterEach(() => {
   act(() => root.unmount());
-  useWorkspaceStore.setState({ unsavedModal: null, recoverableDrafts: [], createDocModal: null, errorMessage: null });
+  const nothingOpen = { openFiles: {}, unsavedModal: null, recoverableDrafts: [], createDocModal: null };
+  useWorkspaceStore.setState({ ...nothingOpen, errorMessage: null });
 });
 
 test('a save that is under way keeps its dialog; one that failed says so, and the writer may still turn back', async () => {
