@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { HostWindow, WindowNotices, WindowOptions } from '../index';
 import { Notices } from '../notices';
 import { serveAssets } from './assets';
@@ -49,6 +50,7 @@ export class BrowserWindow implements HostWindow {
   isMaximized = false;
   hasCrashed = false;
   #frameTimer: NodeJS.Timeout | undefined;
+  #settled = Promise.resolve();
   #title: string;
   #route: string | undefined;
   #isReady = false;
@@ -104,15 +106,15 @@ export class BrowserWindow implements HostWindow {
   }
 
   minimize(): void {
-    void this.#setState('minimized');
+    this.#setState('minimized');
   }
 
   maximize(): void {
-    void this.#setState('maximized');
+    this.#setState('maximized');
   }
 
   restore(): void {
-    void this.#setState('normal');
+    this.#setState(this.isMinimized && this.isMaximized ? 'maximized' : 'normal');
   }
 
   setAlwaysOnTop(): void {}
@@ -266,9 +268,15 @@ export class BrowserWindow implements HostWindow {
     }
   }
 
-  async #setState(windowState: FrameState): Promise<void> {
-    await this.#setBounds({ windowState });
-    this.#frameChanged();
+  /** Who looks right afterwards finds what was asked for. The browser passes over what comes before it has settled. */
+  #setState(windowState: FrameState): void {
+    if (this.isDestroyed) return;
+    this.#frameIs(windowState);
+    this.#settled = this.#settled.then(async () => {
+      await this.#setBounds({ windowState });
+      this.#frameChanged();
+      await wait(FRAME_SETTLES_MS, undefined, { ref: false });
+    });
   }
 
   /** Where the window stands on the screen; null when it is gone. */
@@ -290,17 +298,19 @@ export class BrowserWindow implements HostWindow {
   async #readFrame(): Promise<void> {
     const bounds = await this.getBounds();
     if (!bounds || this.isDestroyed) return;
-    const { windowState } = bounds;
-    this.isMinimized = windowState === 'minimized';
-    // A minimised window keeps the size it will come back to.
-    if (!this.isMinimized && this.isMaximized !== (windowState === 'maximized')) {
-      this.isMaximized = !this.isMaximized;
-      this.#notices.emit(this.isMaximized ? 'maximized' : 'unmaximized');
-    }
+    this.#frameIs(bounds.windowState);
     const { minWidth, minHeight } = this.options;
-    if (windowState === 'normal' && (bounds.width < minWidth || bounds.height < minHeight)) {
+    if (bounds.windowState === 'normal' && (bounds.width < minWidth || bounds.height < minHeight)) {
       await this.#setBounds({ width: Math.max(bounds.width, minWidth), height: Math.max(bounds.height, minHeight) });
     }
+  }
+
+  #frameIs(state: FrameState): void {
+    this.isMinimized = state === 'minimized';
+    // A minimised window keeps the size it will come back to.
+    if (this.isMinimized || this.isMaximized === (state === 'maximized')) return;
+    this.isMaximized = !this.isMaximized;
+    this.#notices.emit(this.isMaximized ? 'maximized' : 'unmaximized');
   }
 }
 

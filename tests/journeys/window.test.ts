@@ -81,6 +81,20 @@ test('the page learns the path of a file it was given, and none of one it made',
   expect(paths).toEqual([path, '']);
 });
 
+test('who maximises a window twice has it back as it was', async () => {
+  const width = () => page.evaluate(() => innerWidth);
+  const before = await width();
+  const states = await page.evaluate(async () => {
+    const { toggleMaximize } = novelApi!.window;
+    return [await toggleMaximize(), await toggleMaximize()];
+  });
+  expect(states).toMatchObject([{ data: { maximized: true } }, { data: { maximized: false } }]);
+  await page.evaluate(() => novelApi!.window.toggleMaximize());
+  await expect.poll(width).toBeGreaterThan(before);
+  await page.evaluate(() => novelApi!.window.toggleMaximize());
+  await expect.poll(width).toBe(before);
+});
+
 test('with its last window the program ends', async () => {
   await page.close({ runBeforeUnload: true });
   expect(await program.exitCode()).toBe(0);
