@@ -102,8 +102,8 @@ export class ScriptedHost implements DesktopHost {
   }
 
   /** Asks the back end as a page would. */
-  request(window: HostWindow | null, channel: string, sent?: unknown, fromMainFrame = true): Promise<unknown> {
-    return this.#handler({ window, fromMainFrame }, channel, sent);
+  async request(window: HostWindow | null, channel: string, sent?: unknown, fromMainFrame = true): Promise<unknown> {
+    return acrossBridge(await this.#handler({ window, fromMainFrame }, channel, acrossBridge(sent)));
   }
 
   readonly dialogs: Dialogs = {
@@ -192,23 +192,25 @@ export class ScriptedWindow implements HostWindow {
   }
 
   send(channel: string, payload?: unknown): void {
-    if (!this.isDestroyed) this.sent.push({ channel, payload });
+    if (!this.isDestroyed) this.sent.push({ channel, payload: acrossBridge(payload) });
   }
 
   show(): void {
+    if (this.isDestroyed || this.isVisible) return;
     this.isVisible = true;
     this.#notices.emit('shown');
   }
 
   focus(): void {
-    this.focusCount += 1;
+    if (!this.isDestroyed) this.focusCount += 1;
   }
 
   minimize(): void {
-    this.isMinimized = true;
+    if (!this.isDestroyed) this.isMinimized = true;
   }
 
   maximize(): void {
+    if (this.isDestroyed || this.isMaximized) return;
     this.isMaximized = true;
     this.#notices.emit('maximized');
   }
@@ -254,3 +256,6 @@ export class ScriptedWindow implements HostWindow {
     this.#newWindow = asked;
   }
 }
+
+/** Pages and back end share no object: values cross as JSON. */
+const acrossBridge = (value: unknown) => (value === undefined ? undefined : JSON.parse(JSON.stringify(value)));
