@@ -1,6 +1,7 @@
 import type { ComponentProps } from 'react';
 import { MagnifyingGlass } from '#icon/MagnifyingGlass';
 import { X } from '#icon/X';
+import { useFinishedText } from './finished-text';
 
 interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
   value: string;
@@ -14,7 +15,7 @@ export function SearchField({ value, onChange, clearLabel, ...input }: SearchFie
   return (
     <label className="search">
       <MagnifyingGlass className="icon" />
-      <input {...input} value={value} onChange={(event) => onChange(event.target.value)} />
+      <input {...input} {...useFinishedText(value, onChange)} />
       {value && (
         <button
           type="button"

@@ -5,6 +5,7 @@ import { FileText } from '#icon/FileText';
 import { MagnifyingGlass } from '#icon/MagnifyingGlass';
 import { stripDocExtension } from '#shared/document-file';
 import type { WorkspaceSnapshot } from '#shared/records/workspace';
+import { useFinishedText } from '../../controls/finished-text';
 import { useModalDialog } from '../../controls/modal-dialog';
 import { useEditorPrefsStore } from '../../state/editor-prefs';
 import { flattenWorkspaceFiles, useWorkspaceStore } from '../../state/workspace-store';
@@ -41,6 +42,13 @@ export function CommandPalette() {
     void item.run();
   };
 
+  const field = useFinishedText(query, (text) => {
+    // Before the list changes: afterwards the browser would have to lay it out at once.
+    list.current?.scrollTo(0, 0);
+    setQuery(text);
+    setChosen(0);
+  });
+
   const pressed = (event: KeyboardEvent) => {
     // These keys belong to an input method while it composes.
     if (event.nativeEvent.isComposing || event.keyCode === 229) return;
@@ -66,19 +74,13 @@ export function CommandPalette() {
         <input
           role="combobox"
           data-autofocus
-          value={query}
           placeholder="输入文件名、路径或指令名称（↑/↓ 选择，Enter 打开）…"
           aria-label={LABEL}
           aria-autocomplete="list"
           aria-expanded={found.length > 0}
           aria-controls={LIST_ID}
           aria-activedescendant={selected && optionId(selected)}
-          onChange={(event) => {
-            // Before the list changes: afterwards the browser would have to lay it out at once.
-            list.current?.scrollTo(0, 0);
-            setQuery(event.target.value);
-            setChosen(0);
-          }}
+          {...field}
           onKeyDown={pressed}
         />
         <kbd className="kbd">Esc</kbd>
