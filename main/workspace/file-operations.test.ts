@@ -58,6 +58,7 @@ beforeEach(() => {
     windowManager: windows,
     hooks: {
       onDraftSaved: tell('draft saved'),
+      onEntryDeleted: tell('deleted'),
       onEntryRenamed: tell('renamed'),
       onEntriesBatchRenamed: (root, pairs) => {
         tell('batch')(root, pairs);
@@ -123,8 +124,10 @@ test('only the main window makes and deletes, and a whole book goes with all tha
   expect(data).toMatchObject({ relPath: '乙', snapshot: { books: [{ id: '丙' }, { id: '甲' }] } });
   expect(told).toEqual([
     ['created', join(vault, '丙')],
+    ['deleted', vault, '甲/正文/c.md'],
     ['before delete', join(vault, '乙'), true],
     ['after delete', join(vault, '乙'), false],
+    ['deleted', vault, '乙'],
   ]);
 });
 

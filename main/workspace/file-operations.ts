@@ -81,7 +81,10 @@ export function registerFileCrudIpcHandlers(
       if (book) await hooks.beforeDeleteBook(book);
       const deleted = deleteWorkspaceEntry(root, relPath);
       if (book) await hooks.afterDeleteBook(book);
-      return { ...deleted, snapshot: await buildWorkspaceSnapshot(root) };
+      const snapshot = await buildWorkspaceSnapshot(root);
+      // At the very last: until it has the answer, the page goes on keeping drafts.
+      hooks.onEntryDeleted(root, deleted.relPath);
+      return { ...deleted, snapshot };
     },
 
     'window:openPopout': ({ relPath, workspaceRoot, title }, { pageId }) => {

@@ -120,6 +120,11 @@ export function createWorkspaceSyncHooks(deps: SyncHooksDeps) {
       followUp('onDraftSaved', () => deps.getDraftStore()?.clearDraft(workspaceRoot, relPath));
     },
 
+    /** After an entry was deleted: the drafts below it must not be offered for what is made in its place. */
+    onEntryDeleted(workspaceRoot: string, relPath: string): void {
+      followUp('onEntryDeleted', () => deps.getDraftStore()?.clearDraftsIn(join(workspaceRoot, relPath)));
+    },
+
     /** After each rename. Paths are relative to the workspace. */
     onEntryRenamed(workspaceRoot: string, oldRelPath: string, newRelPath: string): void {
       if (oldRelPath === newRelPath) return;
@@ -186,7 +191,7 @@ export function createWorkspaceSyncHooks(deps: SyncHooksDeps) {
 
     async afterDeleteBook(realBookRoot: string): Promise<void> {
       const bookRoot = canonicalizePath(realBookRoot);
-      followUp('clearing drafts', () => deps.getDraftStore()?.clearWorkspaceDrafts(bookRoot));
+      followUp('clearing drafts', () => deps.getDraftStore()?.clearDraftsIn(bookRoot));
       await followUp('clearing knowledge scopes', () => deps.getKbStore()?.cleanupBookScope(bookRoot));
       await followUp('clearing connector scopes', () => deps.getKbConnectorStore()?.cleanupBookScope(bookRoot));
       const assistant = deps.getAssistantService();

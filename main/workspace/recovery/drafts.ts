@@ -7,7 +7,7 @@ import { applyRenamedPairsToPath } from '#shared/renames';
 import { isPlainObject, withoutUndefined } from '#shared/values';
 import { atomicWriteFiles, jsonText } from '../../atomic-write';
 import { assertNoSymlinkInChain } from '../paths/path-guards';
-import { canonicalizePath, isStrictlyInside, normalizePathKey, realPath } from '../paths/paths';
+import { canonicalizePath, isSameOrInside, isStrictlyInside, normalizePathKey, realPath } from '../paths/paths';
 import { ReservedRoom } from './reserved-room';
 
 interface StoredDraft {
@@ -61,10 +61,10 @@ export class DraftRecoveryStore {
       .sort((a, b) => b.updatedAt.localeCompare(a.updatedAt));
   }
 
-  /** Deletes the drafts of everything in a folder, also those written while a folder above it was the workspace. */
-  clearWorkspaceDrafts(folder: string): number {
-    const root = canonicalizePath(folder);
-    const drafts = this.#readAll().filter(({ entry }) => isStrictlyInside(root, documentOf(entry)));
+  /** Deletes the drafts of a document, or of all in a folder, whichever workspace they were written in. */
+  clearDraftsIn(path: string): number {
+    const place = canonicalizePath(path);
+    const drafts = this.#readAll().filter(({ entry }) => isSameOrInside(place, documentOf(entry)));
     for (const { file } of drafts) rmSync(file);
     return drafts.length;
   }

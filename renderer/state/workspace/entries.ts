@@ -130,7 +130,6 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
       }));
       takeSnapshot(data.snapshot);
       syncDeletedWorkspaceTabs(relPath);
-      void answered(novelApi!.drafts.clear({ workspaceRoot: root, relPath }));
       get().flashStatus(`已删除 ${relPath}`);
       return true;
     },

@@ -186,8 +186,8 @@ export function createUnsavedWorkActions(
         await whenDockReady();
         if (!isHere()) return;
         const valid = new Set(flattenWorkspaceFiles(snapshot.tree).map(({ relPath }) => relPath));
-        // Before the writer can go on in one of these documents.
-        if (drafts.ok) set({ recoverableDrafts: drafts.data.filter(({ relPath }) => valid.has(relPath)) });
+        // Before the writer can go on in one of these documents. Where one has gone, its draft is all there is of the text.
+        if (drafts.ok) set({ recoverableDrafts: drafts.data });
 
         if (session.ok && session.data) {
           const { openRelPaths, activeRelPath, activeBookId, viewStates } = session.data;
@@ -216,21 +216,19 @@ export function createUnsavedWorkActions(
       const restored = new Set<string>();
       // What was written since the workspace opened must not give way to an older text.
       await transitions.flushDirtyIfAutoSaveEnabled();
+      const files = new Set(flattenWorkspaceFiles(get().snapshot?.tree ?? []).map(({ relPath }) => relPath));
       for (const { relPath, content, baseContentHash } of drafts) {
+        if (isHere() && !files.has(relPath)) await get().createFile(relPath, content);
         await openWorkspaceTab(relPath).catch(() => {});
         const loaded = isHere() && (await get().openFile(relPath, false, { activate: false }));
         if (!isHere()) return;
         const buffer = get().openFiles[relPath];
         if (!loaded || !buffer || buffer.dirty) continue;
-        const recovered = {
-          ...buffer,
-          content,
-          contentHash: baseContentHash ?? buffer.contentHash,
-          dirty: content !== buffer.savedContent,
-          recoveredFromDraft: true,
-        };
-        set(({ openFiles }) => ({ openFiles: { ...openFiles, [relPath]: recovered } }));
         restored.add(relPath);
+        if (content === buffer.content) continue;
+        const contentHash = baseContentHash ?? buffer.contentHash;
+        const recovered = { ...buffer, content, contentHash, dirty: true, recoveredFromDraft: true };
+        set(({ openFiles }) => ({ openFiles: { ...openFiles, [relPath]: recovered } }));
       }
       if (drafts.length === 0) return;
       const left = drafts.filter(({ relPath }) => !restored.has(relPath));

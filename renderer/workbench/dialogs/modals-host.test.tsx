@@ -74,6 +74,9 @@ test('a save that is under way keeps its dialog; one that failed says so, and th
 
 test('drafts that could not be restored stay on offer, and so do those of a dialog that was only closed', async () => {
   const draft = (relPath: string) => ({ workspaceRoot: '/书', relPath, content: '临走写的', updatedAt: '?' });
+  backEnd.back['file:create'] = () => {
+    throw new Error('磁盘空间已满');
+  };
   act(() => useWorkspaceStore.setState({ recoverableDrafts: [draft('一.md'), draft('没了.md')] }));
   await shown('一.md · 4 字符');
   await click('恢复全部草稿');
