@@ -77,7 +77,8 @@ export class HeldBridge {
     try {
       return succeeded((this.back[channel] as (sent: unknown) => unknown)(sent));
     } catch (error) {
-      return { ok: false, error: (error as Error).message };
+      const { message, code } = error as NodeJS.ErrnoException;
+      return { ok: false, error: message, code };
     }
   }
 

@@ -91,14 +91,22 @@ export class FakeBackEnd extends HeldBridge {
       const { relPath, workspaceRoot } = typeof sent === 'string' ? { relPath: sent } : sent;
       this.#check(workspaceRoot);
       const content = this.#files[relPath];
-      if (content === undefined) throw new Error(`找不到工作区文件: ${relPath}`);
+      if (content === undefined) {
+        throw Object.assign(new Error(`找不到工作区文件: ${relPath}`), { code: 'FILE_NOT_FOUND' });
+      }
       const file = { relPath, name: relPath, extension: '.md' as const, mtimeMs: 0, size: content.length };
       return { ...file, workspaceRoot: this.root!, content, contentHash: hash(content) };
+    },
+    'file:create': ({ relPath, content = '', workspaceRoot }) => {
+      this.#check(workspaceRoot);
+      if (relPath in this.#files) throw new Error(`文件已存在: ${relPath}`);
+      this.#files[relPath] = content;
+      return { relPath, snapshot: this.snapshot()! };
     },
     'file:write': ({ relPath, content, expectedHash, workspaceRoot, endsDraft }) => {
       this.#check(workspaceRoot);
       const onDisk = this.#files[relPath];
-      if (expectedHash && (onDisk === undefined || hash(onDisk) !== expectedHash)) {
+      if (expectedHash !== undefined && (onDisk === undefined || hash(onDisk) !== expectedHash)) {
         throw new Error('CONFLICT: 文件已在其他窗口或外部被修改，请刷新后再保存');
       }
       this.#files[relPath] = content;

@@ -232,6 +232,32 @@ test('a draft whose document cannot be read stays on offer', async () => {
   expect(text('正文/1.md')).toBe('草稿');
 });
 
+test('a draft whose document was deleted elsewhere brings the document back', async () => {
+  backEnd.drafts.push({ workspaceRoot: '/a', relPath: '正文/3.md', content: '仅存的', updatedAt: '' });
+  await state().openWorkspace('/a');
+  await state().restoreAllRecoverableDrafts();
+  expect(backEnd.workspaces['/a']!['正文/3.md']).toBe('仅存的');
+  expect(state()).toMatchObject({ recoverableDrafts: [], errorMessage: null });
+  state().updateFileContent('正文/3.md', '仅存的，又写');
+  expect(await state().saveFile('正文/3.md')).toBe(true);
+});
+
+test('a document deleted elsewhere can be saved once its writer was told, but not over what takes its place', async () => {
+  const files = backEnd.workspaces['/a']!;
+  state().updateFileContent('正文/1.md', '一，未存');
+  delete files['正文/1.md'];
+  expect(await state().saveFile('正文/1.md')).toBe(false);
+  expect(state().errorMessage).toContain('CONFLICT');
+  await vi.waitFor(() => expect(state().openFiles['正文/1.md']!.contentHash).toBeUndefined());
+
+  files['正文/1.md'] = '别人的';
+  await state().handleWorkspaceChanged([{ type: 'add', relPath: '正文/1.md', workspaceRoot: '/a' }]);
+  expect(await state().saveFile('正文/1.md')).toBe(false);
+  delete files['正文/1.md'];
+  await vi.waitFor(async () => expect(await state().saveFile('正文/1.md')).toBe(true));
+  expect(files['正文/1.md']).toBe('一，未存');
+});
+
 test('drafts are on offer before their documents can be written in', async () => {
   const session = { activeBookId: '.', openRelPaths: ['正文/1.md'], activeRelPath: null, viewStates: {} };
   backEnd.sessions['/b'] = { ...session, workspaceRoot: '/b', updatedAt: '' };

@@ -191,9 +191,14 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
       const asked = openFiles[relPath];
       if (!globalThis.novelApi || !snapshot || !asked || asked.loading) return;
       const answer = await answered(novelApi!.file.read(relPath, snapshot.workspaceRoot));
-      if (!answer.ok || !current()) return;
+      if (!current()) return;
       const buffer = get().openFiles[relPath]!;
       if (buffer.loading || buffer.saving) return;
+      if (!answer.ok) {
+        // Of a document that has gone no version can be overwritten: the next save makes it anew.
+        if (buffer.dirty && answer.code === 'FILE_NOT_FOUND') change(relPath, { contentHash: undefined });
+        return;
+      }
       // Something was saved or read meanwhile: only another look tells which is newer.
       const isAsAsked = buffer.contentHash === asked.contentHash && buffer.lastSavedAt === asked.lastSavedAt;
       if (!isAsAsked) return get().syncExternalFileChange(relPath);
@@ -204,7 +209,8 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
         if (!isKnown) change(relPath, { content, ...saved });
       } else {
         // A save in another window has taken away the draft of this text: told of the buffer, its pane writes one again.
-        change(relPath, {});
+        // A document that had gone came back with a text that nobody has seen here, which is no version to write over.
+        change(relPath, { contentHash: buffer.contentHash ?? '' });
       }
     },
 

@@ -89,6 +89,16 @@ test('a file replaced from outside shows its new text; a deleted one is missed u
   expect(state()).toMatchObject({ content: '外稿', error: undefined });
 });
 
+test('a document deleted elsewhere can be saved once its writer was told', async () => {
+  await state().loadFile();
+  state().edit('未存');
+  delete files()['一.md'];
+  expect(await state().handleSave()).toBe(false);
+  await allSettled();
+  expect(await state().handleSave()).toBe(true);
+  expect(files()['一.md']).toBe('未存');
+});
+
 test.each([
   ['typed', async () => {}],
   ['typed and saved', () => state().handleSave()],

@@ -82,6 +82,7 @@ export function createPopoutDocument(relPath: string) {
       showFlash(error, 4000);
       const { unsavedModal, setUnsavedModal } = useWorkspaceStore.getState();
       if (unsavedModal) setUnsavedModal({ ...unsavedModal, error });
+      void get().loadFile(true);
       return false;
     }
 
@@ -145,6 +146,8 @@ export function createPopoutDocument(relPath: string) {
         if (state.currentRelPath !== asked.currentRelPath) return state.loadFile(silent);
         if (!answer.ok) {
           if (state.loading) set({ loading: false, error: answer.error });
+          // Of a document that has gone no version can be overwritten: the next save makes it anew.
+          else if (isDirty(state) && answer.code === 'FILE_NOT_FOUND') set({ contentHash: undefined });
           return;
         }
         const { content, contentHash, workspaceRoot } = answer.data;
@@ -153,7 +156,8 @@ export function createPopoutDocument(relPath: string) {
           // Something was saved meanwhile: only another look tells which is newer.
           if (state.contentHash !== asked.contentHash) return state.loadFile(true);
           // A save in another window has taken away the draft of this text: whoever listens writes one again.
-          if (isDirty(state) && state.content !== content) return set({});
+          // A document that had gone came back with a text that nobody has seen here, which is no version to write over.
+          if (isDirty(state) && state.content !== content) return set({ contentHash: state.contentHash ?? '' });
         }
         set({
           content,
