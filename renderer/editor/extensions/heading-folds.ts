@@ -1,9 +1,11 @@
 import { codeFolding, foldEffect, foldedRanges, foldService, unfoldEffect } from '@codemirror/language';
-import type { EditorState, Extension, Range } from '@codemirror/state';
+import { EditorSelection, EditorState, type Extension, Prec, type Range } from '@codemirror/state';
 import {
+  type Command,
   Decoration,
   type DecorationSet,
   type EditorView,
+  keymap,
   ViewPlugin,
   type ViewUpdate,
   WidgetType,
@@ -19,6 +21,11 @@ export function headingFoldExtension(): Extension {
     headingFoldService,
     codeFolding({ preparePlaceholder: countHiddenLines, placeholderDOM: foldPill }),
     headingFoldTogglePlugin,
+    openStrayFolds,
+    clickBeforePill,
+    Prec.high(
+      keymap.of([{ key: 'End', mac: 'Cmd-ArrowRight', run: endBeforePill(false), shift: endBeforePill(true) }]),
+    ),
   ];
 }
 
@@ -53,6 +60,46 @@ export function findFoldOnLine(state: EditorState, lineFrom: number, lineTo: num
   const folds = foldedRanges(state).iter(lineFrom);
   while (folds.value && folds.from < lineFrom) folds.next();
   return folds.value && folds.from <= lineTo ? { from: folds.from, to: folds.to } : null;
+}
+
+/** A fold without its heading, as after Enter at the heading's end, opens. */
+const openStrayFolds = EditorState.transactionExtender.of((transaction) => {
+  const { startState, docChanged, changes } = transaction;
+  if (!docChanged) return null;
+  const effects = [];
+  for (const fold = foldedRanges(startState).iter(); fold.value; fold.next()) {
+    const from = changes.mapPos(fold.from, 1);
+    const isStray = getLineHeadingLevel(transaction.newDoc.lineAt(from).text) === 0;
+    if (isStray) effects.push(unfoldEffect.of({ from, to: changes.mapPos(fold.to, -1) }));
+  }
+  return { effects };
+});
+
+/**
+ * Behind the pill ends the hidden text. Who clicks there, draws the mouse there from the heading or presses End
+ * means the end of the heading, and would write into text that does not show, or delete it.
+ */
+const clickBeforePill = EditorState.transactionFilter.of((transaction) => {
+  const { startState, selection } = transaction;
+  if (!selection || !transaction.isUserEvent('select.pointer')) return transaction;
+  const { anchor, head, empty } = selection.main;
+  let end = head;
+  foldedRanges(startState).between(head, head, (from, to) => {
+    const isOfHeading = empty || (anchor <= from && anchor >= startState.doc.lineAt(from).from);
+    if (to === head && isOfHeading) end = from;
+  });
+  return end === head ? transaction : [transaction, { selection: { anchor: empty ? end : anchor, head: end } }];
+});
+
+function endBeforePill(extend: boolean): Command {
+  return (view) => {
+    const { main } = view.state.selection;
+    const { from, to } = view.state.doc.lineAt(main.head);
+    if (!findFoldOnLine(view.state, from, to) || view.moveToLineBoundary(main, true).head <= to) return false;
+    const selection = extend ? EditorSelection.range(main.anchor, to) : EditorSelection.cursor(to);
+    view.dispatch({ selection, scrollIntoView: true, userEvent: 'select' });
+    return true;
+  };
 }
 
 export const headingFoldTogglePlugin = ViewPlugin.define(
