@@ -149,7 +149,9 @@ function Hit({ hit }: { hit: WorkspaceSearchMatch }) {
     <button type="button" className="hit" onClick={() => void openWorkspaceTab(hit.relPath)}>
       <span className="hit-place" title={path}>
         <FileText className="icon" />
-        <span className="cut is-folder">{path.slice(0, name)}</span>
+        <span className="cut is-folder">
+          <bdi>{path.slice(0, name)}</bdi>
+        </span>
         <span className="cut">{path.slice(name)}</span>
         <span className="badge">L{hit.lineNumber}</span>
       </span>
