@@ -15,7 +15,7 @@ import { useEditorActions } from './editor-actions';
 import { type ShownView, useNovelEditorLifecycle } from './editor-lifecycle';
 import type { EditorNotifier } from './feature-plugin';
 import { useForeshadowFeature } from './foreshadow/foreshadow-feature';
-import { jumpToLine, usePendingEditorJump } from './jumps';
+import { jumpToLine, useFirstFocus, usePendingEditorJump } from './jumps';
 import { BacklinksPanel } from './links/backlinks-panel';
 import { linkedNoteOpener, useDocumentLinks } from './links/document-links';
 import { useEntityLinksFeature } from './links/entity-links-feature';
@@ -82,6 +82,7 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
   const view = shown?.view ?? null;
   // The document may stand beside the text too.
   usePendingEditorJump(isSecondary ? null : view, relPath);
+  useFirstFocus(isStandalone ? view : null);
 
   const { notes, entities, backlinks, outgoingLinks } = useDocumentLinks(book, relPath);
   const openLinkedNote = linkedNoteOpener(isStandalone, notify);

@@ -19,6 +19,13 @@ export function usePendingEditorJump(view: EditorView | null, relPath: string): 
   }, [view, jump, relPath]);
 }
 
+/** A window of its own was opened to write in it. */
+export function useFirstFocus(view: EditorView | null): void {
+  useEffect(() => {
+    if (document.activeElement === document.body) view?.focus();
+  }, [view]);
+}
+
 export function jumpToLine(view: EditorView | null, line: number): void {
   const place = view && lineRange(view.state.doc, Math.max(1, line));
   if (place) revealRange(view, place);

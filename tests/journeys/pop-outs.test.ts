@@ -44,7 +44,7 @@ async function popOut(tab: string): Promise<void> {
   await main.getByRole('tab', { name: tab }).click({ button: 'right' });
   await main.getByRole('menuitem', { name: '弹出为独立副窗口' }).click();
   popout = await program.popout('popout?file=');
-  await text(popout).waitFor();
+  await popout.locator('.cm-content:focus').waitFor();
 }
 
 beforeAll(async () => {

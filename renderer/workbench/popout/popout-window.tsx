@@ -4,7 +4,6 @@ import { useStore } from 'zustand';
 import { Chalkboard } from '#icon/Chalkboard';
 import { ClockCounterClockwise } from '#icon/ClockCounterClockwise';
 import { FileText } from '#icon/FileText';
-
 import { APP_NAME } from '#shared/app';
 import { documentTitle, stripDocExtension } from '#shared/document-file';
 import { NovelEditorPane } from '../../editor/editor-pane';
@@ -13,6 +12,7 @@ import { type UnsavedModal, useWorkspaceStore } from '../../state/workspace-stor
 import { UnsavedChangesDialog } from '../dialogs/unsaved-changes-dialog';
 import { ErrorBanner } from '../error-banner';
 import { QuitLock } from '../quit-lock';
+import { keepCaret, useFocusReturn } from '../text-focus';
 import { formatCount } from '../word-counts';
 import { createPopoutDocument, isDirty, type PopoutDocument } from './popout-document';
 import { usePopoutFileSync } from './popout-file-sync';
@@ -21,6 +21,7 @@ import { usePopoutFileSync } from './popout-file-sync';
 export function PopoutWindow({ relPath }: { relPath: string }) {
   const [popout] = useState(() => createPopoutDocument(relPath));
   usePopoutFileSync(popout);
+  useFocusReturn(focusText);
   const currentRelPath = useStore(popout, (state) => state.currentRelPath);
   const flash = useWorkspaceStore((state) => state.statusMessage);
   const shownPath = stripDocExtension(currentRelPath);
@@ -30,7 +31,8 @@ export function PopoutWindow({ relPath }: { relPath: string }) {
   }, [currentRelPath]);
 
   return (
-    <div className="popout">
+    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside are what is pressed.
+    <div className="popout" onMouseDown={keepCaret}>
       <header className="popout-head">
         <FileText className="icon" />
         <h1 className="cut" title={shownPath}>
@@ -63,6 +65,8 @@ function Editor({ popout }: { popout: PopoutDocument }) {
   };
   return <NovelEditorPane relPath={relPath} standaloneBuffer={buffer} />;
 }
+
+const focusText = () => document.querySelector<HTMLElement>('.cm-content')?.focus();
 
 const showFlash = (message: string) => useWorkspaceStore.getState().flashStatus(message, 2400);
 
