@@ -11,8 +11,10 @@ export const compareText = new Intl.Collator('zh-CN').compare;
 
 const collator = new Intl.Collator('zh-CN', { numeric: true });
 
-const ORDINAL =
-  /(?<=第)[〇零一二两三四五六七八九十百千万]+(?=[卷章回节部篇集幕话])|(?<=(?:^|\/)卷)[〇零一二两三四五六七八九十百千万]+/g;
+/** What the Chinese numbers of volumes and chapters are written with. */
+export const NUMERALS = '〇零一二两三四五六七八九十百千万';
+
+const ORDINAL = new RegExp(`(?<=第)[${NUMERALS}]+(?=[卷章回节部篇集幕话])|(?<=(?:^|/)卷)[${NUMERALS}]+`, 'g');
 const DIGITS = '零一二三四五六七八九';
 const UNITS: Record<string, number> = { 十: 10, 百: 100, 千: 1000 };
 

@@ -1,6 +1,7 @@
 import { readdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { NUMERALS } from '#shared/name-order';
 import type { RenamePair } from '#shared/records/workspace';
 import { isSameOrBelow } from '#shared/renames';
 import { asideName } from '../atomic-write';
@@ -54,7 +55,7 @@ function validateOrderEntryName(name: string): string {
 }
 
 /** The number at the head of a chapter's file name. */
-const CHAPTER_PREFIX_RE = /^第\d+章[\s_-]*/;
+const CHAPTER_PREFIX_RE = new RegExp(`^第(\\d+|[${NUMERALS}]+)章[\\s_：-]*`);
 
 /**
  * Numbers the chapters of a manuscript folder in the order in which they are shown. Either every
