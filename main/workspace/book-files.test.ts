@@ -1,4 +1,14 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -33,6 +43,16 @@ test('a write stays inside the root and refuses links on its way', () => {
   expect(readdirSync(outside)).toEqual(['a.md']);
   expect(readFileSync(join(outside, 'a.md'), 'utf8')).toBe('别人的');
   rmSync(outside, { recursive: true });
+});
+
+test.skipIf(process.platform === 'win32')('a shared or private file stays so', () => {
+  for (const mode of [0o664, 0o600]) {
+    const file = join(book, `${mode}.md`);
+    writeFileSync(file, '旧');
+    chmodSync(file, mode);
+    atomicWriteInsideRoot(book, file, '新');
+    expect(statSync(file).mode & 0o777).toBe(mode);
+  }
 });
 
 test('a configuration file is written as JSON, and the answer tells what changed', () => {

@@ -34,7 +34,8 @@ export interface WriteSnapshot extends LineDiffResult {
 
 /**
  * Replaces a text file inside the root, or makes it with its folders. Any link between the root and
- * the file is refused; the file then holds its old text or the new one, whatever happens.
+ * the file is refused; the file then holds its old text or the new one, whatever happens. Those who
+ * might read and write it before still may.
  */
 export function atomicWriteInsideRoot(root: string, targetAbs: string, content: string): void {
   const realRoot = realPath(resolve(root));
@@ -45,7 +46,8 @@ export function atomicWriteInsideRoot(root: string, targetAbs: string, content: 
   // Somebody may have put a link there while the folders were made.
   assertNoSymlinkInChain(realRoot, targetAbs);
   if (!isSameOrInside(realRoot, realPath(parent))) throw new SandboxError('PATH_TRAVERSAL', '写入父目录越界');
-  atomicWriteFile(targetAbs, content);
+  const found = statIfThere(targetAbs);
+  atomicWriteFile(targetAbs, content, found ? { mode: found.mode & 0o777 } : {});
 }
 
 /** The path of one of the book's known configuration files, which need not exist. */
