@@ -50,6 +50,8 @@ export class BrowserWindow implements HostWindow {
   isMaximized = false;
   hasCrashed = false;
   #frameTimer: NodeJS.Timeout | undefined;
+  /** Of its state, asked for and not settled yet. */
+  #changes = 0;
   #settled = Promise.resolve();
   #title: string;
   #route: string | undefined;
@@ -180,6 +182,8 @@ export class BrowserWindow implements HostWindow {
     session.on('Page.domContentEventFired', () => {
       this.hasCrashed = false;
       void this.#applyTitle();
+      // The mouse's button for "back" would lead to the blank page, which looks like closing the window.
+      void this.#send('Page.resetNavigationHistory');
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type === 'beforeunload') this.#unloadAsked(session);
@@ -272,10 +276,12 @@ export class BrowserWindow implements HostWindow {
   #setState(windowState: FrameState): void {
     if (this.isDestroyed) return;
     this.#frameIs(windowState);
+    this.#changes += 1;
     this.#settled = this.#settled.then(async () => {
       await this.#setBounds({ windowState });
-      this.#frameChanged();
       await wait(FRAME_SETTLES_MS, undefined, { ref: false });
+      this.#changes -= 1;
+      await this.#readFrame();
     });
   }
 
@@ -297,7 +303,7 @@ export class BrowserWindow implements HostWindow {
 
   async #readFrame(): Promise<void> {
     const bounds = await this.getBounds();
-    if (!bounds || this.isDestroyed) return;
+    if (!bounds || this.isDestroyed || this.#changes > 0) return;
     this.#frameIs(bounds.windowState);
     const { minWidth, minHeight } = this.options;
     if (bounds.windowState === 'normal' && (bounds.width < minWidth || bounds.height < minHeight)) {

@@ -95,6 +95,12 @@ test('who maximises a window twice has it back as it was', async () => {
   await expect.poll(width).toBe(before);
 });
 
+test('nothing lies behind the page to which a mouse could go back', async () => {
+  const session = await page.context().newCDPSession(page);
+  const entries = async () => (await session.send('Page.getNavigationHistory')).entries.map(({ url }) => url);
+  await expect.poll(entries).toEqual([page.url()]);
+});
+
 test('with its last window the program ends', async () => {
   await page.close({ runBeforeUnload: true });
   expect(await program.exitCode()).toBe(0);
