@@ -41,7 +41,7 @@ export function followBookFiles(events: WorkspaceChangeEvent[], showsBoard: bool
   if (showsBoard && paths.some((path) => path.endsWith('.md') && !path.includes('/.quilvane/'))) {
     void useBoardStore.getState().loadOutlinePresetData(book.id, book.bookRoot);
   }
-  if (paths.some((path) => path.endsWith('.quilvane/cards.json'))) {
-    void useCardStore.getState().loadCards(book.id, book.bookRoot);
-  }
+  const hasChanged = (name: string) => paths.some((path) => path.endsWith(`.quilvane/${name}`));
+  if (hasChanged('cards.json')) void useCardStore.getState().loadCards(book.id, book.bookRoot);
+  if (hasChanged('foreshadows.json')) void useForeshadowStore.getState().loadForeshadows(book.id, book.bookRoot);
 }

@@ -108,6 +108,10 @@ test('a passage is coloured and planted as a hint, and the ledger leads back to 
   await page.getByTitle('标为已回收').click();
   await page.getByRole('tab', { name: '已回收 (1)' }).click();
   await page.getByText('回收于：第1章 借灯').waitFor();
+
+  const ledger = join(vault, '退潮以后/.quilvane/foreshadows.json');
+  writeFileSync(ledger, readFileSync(ledger, 'utf8').replace('母亲', '父亲'));
+  await page.getByText('红线是父亲的手法').waitFor();
 });
 
 function write(file: string, content: string): void {
