@@ -113,6 +113,14 @@ test('a new folder is a book only at the top of a vault', () => {
   expect(() => createWorkspaceFolder(root, '甲')).toThrow(failure('DIR_EXISTS', '目录已存在: 甲'));
 });
 
+test('a manuscript folder that makes its workspace a book does not become one itself', () => {
+  put('旧稿/a.md');
+  expect(renameWorkspaceEntry(root, '旧稿', '正文').scaffolded).toBe(false);
+  deleteWorkspaceEntry(root, '正文');
+  expect(createWorkspaceFolder(root, '正文').scaffolded).toBe(false);
+  expect(readdirSync(join(root, '正文'))).toEqual([]);
+});
+
 describe('renaming', () => {
   beforeEach(() => {
     put('正文/a.md', '甲');

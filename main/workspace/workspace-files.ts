@@ -1,5 +1,6 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import { EMPTY_CANVAS } from '#shared/document-file';
 import type { FileRenameResult, FileWriteResult, WorkspaceFileContent } from '#shared/records/workspace';
 import { asideName } from '../atomic-write';
@@ -194,7 +195,9 @@ function renameThroughAside(from: string, to: string): void {
   }
 }
 
-const isVaultBookPath = (parts: readonly string[]) => parts.length === 1 && !isIgnoredVaultFolder(parts[0]!);
+/** A manuscript at the top makes the whole folder a book, and is none itself. */
+const isVaultBookPath = ([name = '', ...below]: readonly string[]) =>
+  below.length === 0 && name !== MANUSCRIPT_DIR_NAME && !isIgnoredVaultFolder(name);
 const isVaultBook = (realRoot: string, parts: readonly string[]) =>
   isVaultBookPath(parts) && detectWorkspaceMode(realRoot) === 'vault';
 
