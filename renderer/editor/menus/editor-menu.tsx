@@ -37,7 +37,8 @@ export function EditorMenu({ menu, label, className, place, onClose, children }:
     const listening = new AbortController();
     const closeOn = (event: string, target: EventTarget) => target.addEventListener(event, () => close(), listening);
     closeOn('keydown', view.contentDOM);
-    closeOn('scroll', view.scrollDOM);
+    // Only by the writer: the text may also move to keep a line in place that got another size.
+    closeOn('wheel', view.scrollDOM);
     closeOn('resize', window);
     closeOn('blur', window);
     return () => listening.abort();
