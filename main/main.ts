@@ -9,5 +9,7 @@ host.warmUp(userDataPath).catch(() => {});
 // Only now: loading it takes a while.
 const { Application } = await import('./app/application');
 await new Application(host, userDataPath).run();
-// Somebody may be writing from here on: a fault in the background does not take the windows along.
+
+// Somebody may be writing from here on: neither a fault in the background nor a closed terminal takes the windows along.
 process.on('uncaughtException', (error) => console.error('[Quilvane] Unexpected error:', error));
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});

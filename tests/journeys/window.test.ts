@@ -159,5 +159,10 @@ test('a fault in the background takes no window along', async () => {
   page = await program.mainPage();
   program.process.kill('SIGUSR2');
   await program.until('a note of it', () => program.output.includes('a_fault'));
-  expect(await getInfo(page)).toMatchObject({ ok: true });
+  // The terminal has been closed: nobody takes the next notes.
+  program.process.stderr?.destroy();
+  for (let fault = 0; fault < 3; fault += 1) {
+    program.process.kill('SIGUSR2');
+    expect(await getInfo(page)).toMatchObject({ ok: true });
+  }
 });
