@@ -154,7 +154,7 @@ test('the prompt saves once more when it joined a save of older text', async () 
   expect(backEnd.workspaces['/a']!['正文/1.md']).toBe('二稿');
 });
 
-test('a conflict keeps the text, the prompt and the reason', async () => {
+test('a conflict keeps the text, the prompt and the reason until the text is given up', async () => {
   state().updateFileContent('正文/1.md', '我的');
   backEnd.workspaces['/a']!['正文/1.md'] = '别人的';
   state().requestCloseTab('正文/1.md');
@@ -164,6 +164,8 @@ test('a conflict keeps the text, the prompt and the reason', async () => {
     error: expect.stringMatching(/^CONFLICT/),
   });
   expect(text('正文/1.md')).toBe('我的');
+  await state().resolveUnsavedModal('discard');
+  expect(state()).toMatchObject({ openFiles: {}, errorMessage: null });
 });
 
 test('a document closed while it loads comes back neither with its late text nor with an empty tab', async () => {

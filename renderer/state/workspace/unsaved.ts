@@ -80,7 +80,8 @@ export function createUnsavedWorkActions(
         if (buffer)
           openFiles[relPath] = { ...buffer, content: buffer.savedContent, dirty: false, recoveredFromDraft: false };
       }
-      return { openFiles };
+      // Why they could not be saved doesn't matter any more.
+      return { openFiles, errorMessage: null };
     });
     for (const { relPath } of files) {
       void forgetDraft(get, relPath);
