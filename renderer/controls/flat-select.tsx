@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, memo, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { CaretUpDown } from '#icon/CaretUpDown';
 import { Check } from '#icon/Check';
@@ -114,6 +114,9 @@ export function FlatSelect({
     act();
   };
 
+  const indexOf = (target: EventTarget) =>
+    Number((target as Element).closest('[role=option]')?.id.slice(menuId.length + 1) ?? -1);
+
   let index = -1;
   return (
     <>
@@ -138,6 +141,7 @@ export function FlatSelect({
       {open &&
         geometry &&
         createPortal(
+          // biome-ignore lint/a11y/useKeyWithClickEvents: the trigger has the focus and gets the keys.
           <div
             ref={menu}
             id={menuId}
@@ -146,6 +150,11 @@ export function FlatSelect({
             className="menu select-menu"
             style={geometry}
             tabIndex={-1}
+            onPointerMove={({ target }) => {
+              const at = indexOf(target);
+              if (flat[at] && !flat[at].disabled) setHighlighted(at);
+            }}
+            onClick={({ target }) => commitIdx(indexOf(target))}
           >
             {groups.map((group) => (
               // biome-ignore lint/a11y/useSemanticElements: a listbox groups its options by role.
@@ -153,27 +162,14 @@ export function FlatSelect({
                 {group.label && <div className="menu-title">{group.label}</div>}
                 {group.options.map((option) => {
                   index += 1;
-                  const at = index;
                   return (
-                    <button
+                    <Option
                       key={option.value}
-                      id={`${menuId}-${at}`}
-                      type="button"
-                      role="option"
-                      tabIndex={-1}
-                      aria-selected={option.value === value}
-                      aria-disabled={option.disabled}
-                      className={`menu-item ${at === highlighted ? 'is-highlighted' : ''}`}
-                      title={option.description ? `${option.label}\n${option.description}` : option.label}
-                      onPointerMove={() => !option.disabled && setHighlighted(at)}
-                      onClick={() => commitIdx(at)}
-                    >
-                      <span className="cut">
-                        {option.label}
-                        {option.description && <small>{option.description}</small>}
-                      </span>
-                      {option.value === value && <Check className="icon" />}
-                    </button>
+                      id={`${menuId}-${index}`}
+                      option={option}
+                      isChosen={option === chosen}
+                      isHighlighted={index === highlighted}
+                    />
                   );
                 })}
               </div>
@@ -184,3 +180,33 @@ export function FlatSelect({
     </>
   );
 }
+
+interface OptionProps {
+  id: string;
+  option: FlatSelectOption;
+  isChosen: boolean;
+  isHighlighted: boolean;
+}
+
+/** Drawn again only when it changes itself: a long book has thousands of them. */
+const Option = memo(function Option({ id, option, isChosen, isHighlighted }: OptionProps) {
+  const { label, description, disabled } = option;
+  return (
+    <button
+      id={id}
+      type="button"
+      role="option"
+      tabIndex={-1}
+      aria-selected={isChosen}
+      aria-disabled={disabled}
+      className={`menu-item ${isHighlighted ? 'is-highlighted' : ''}`}
+      title={description ? `${label}\n${description}` : label}
+    >
+      <span className="cut">
+        {label}
+        {description && <small>{description}</small>}
+      </span>
+      {isChosen && <Check className="icon" />}
+    </button>
+  );
+});
