@@ -7,7 +7,8 @@ import {
   type ReactNode,
   type SyntheticEvent,
   useContext,
-  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react';
@@ -164,9 +165,12 @@ function RenameField({ node, onEnd }: { node: WorkspaceTreeNode; onEnd: (typed: 
     isOver.current = true;
     onEnd(typed);
   };
-  useEffect(() => {
+  // An entry that is moved or deleted elsewhere takes its field with it.
+  const left = useEffectEvent(() => end(null));
+  useLayoutEffect(() => {
     field.current?.focus();
     field.current?.select();
+    return () => left();
   }, []);
   return (
     <input
