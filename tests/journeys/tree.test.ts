@@ -97,6 +97,14 @@ test('each of several quick presses moves a chapter, and a double click makes on
   await tab('第06章 新章节').waitFor();
   await page.locator('.cm-content:focus').waitFor();
   expect(await page.getByText('文件已存在').count()).toBe(0);
+
+  // Renamed from its own page, it is still where the keys go on.
+  await page.getByLabel('文档标题').fill('第06章 归人');
+  await page.keyboard.press('Enter');
+  await tab('第06章 归人').waitFor();
+  await page.getByRole('tree').focus();
+  await page.keyboard.press('ArrowUp');
+  await page.locator('[aria-selected=true]', { hasText: '第5章' }).waitFor();
 });
 
 test('a folder stays in view when the long one above it closes', async () => {

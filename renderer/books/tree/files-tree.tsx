@@ -77,7 +77,13 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
   const { mode } = snapshot;
   const { rows, open, setOpen, current, setCurrent, endEditing, ...state } = useTreeState(snapshot);
   const [menu, setMenu] = useState<Menu | null>(null);
-  const at = useMemo(() => rows.findIndex(({ node }) => node.id === current?.id), [rows, current]);
+  const at = useMemo(() => {
+    const placeOf = (id: string | null) => rows.findIndex(({ node }) => node.id === id);
+    if (!current) return -1;
+    const place = placeOf(current.id);
+    // Renamed or deleted elsewhere: the keys go on from the open document, not from the top of a long book.
+    return place < 0 ? placeOf(useWorkspaceStore.getState().activeRelPath) : place;
+  }, [rows, current]);
   const currentRow = rows[at];
   const currentRowId = useId();
 
