@@ -70,6 +70,17 @@ test('text that only another window can save is left out when the writer says so
   expect(bridge.waiting('export:run')).toMatchObject([{ bookId: '甲', bookTitle: '甲', format: 'epub' }]);
 });
 
+test('text that was saved in its own window while the question stood is not asked about again', async () => {
+  await act(() => bridge.answer('export:preview', previewOf('借灯')));
+  popouts = ['甲/正文/借灯.md'];
+  await click('选择保存位置并导出');
+  popouts = [];
+  await click('保存全部并导出');
+  await act(() => bridge.answer('export:preview', previewOf('借灯')));
+  expect(texts('[role=alert]')).toEqual([]);
+  expect(bridge.count('export:run')).toBe(1);
+});
+
 test('a preview that comes late does not replace the newer one', async () => {
   await act(async () => document.querySelector<HTMLInputElement>('input[type=checkbox]')!.click());
   await act(() => bridge.answer('export:preview', previewOf('借灯'), 1));

@@ -133,19 +133,23 @@ export function useExportSession(book: WorkspaceBook, mode: WorkspaceMode) {
   }
 
   async function saveAllAndRun(details: ExportDetails): Promise<void> {
-    if (unsaved.some(({ isPopoutOnly }) => isPopoutOnly)) {
-      return stop('以下章节在独立副窗口中有未保存改动，请先切回副窗口按 Ctrl+S 保存，或点击「仅导出已保存版本」。');
-    }
     setIsExporting(true);
     setError(null);
-    for (const { relPath, title } of unsaved.filter((chapter) => isDirtyHere(chapter.relPath))) {
+    // Asked for again: the writer may come from saving them there.
+    const popouts = await loadDirtyPopouts();
+    const found = findUnsaved(popouts);
+    if (found.some(({ isPopoutOnly }) => isPopoutOnly)) {
+      setUnsaved(found);
+      return stop('以下章节在独立副窗口中有未保存改动，请先切回副窗口按 Ctrl+S 保存，或点击「仅导出已保存版本」。');
+    }
+    for (const { relPath, title } of found) {
       const isSaved = await store().saveFile(relPath);
       if (!isSaved || isDirtyHere(relPath)) {
         return stop(store().errorMessage || `保存章节「${title}」失败，已中止导出。`);
       }
     }
     await loadPreview();
-    const left = findUnsaved(dirtyPopouts);
+    const left = findUnsaved(popouts);
     if (left.length === 0) return run(details);
     setUnsaved(left);
     stop('部分章节仍在编辑中尚未保存，请再次确认后再导出。');
