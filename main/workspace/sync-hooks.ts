@@ -122,7 +122,7 @@ export function createWorkspaceSyncHooks(deps: SyncHooksDeps) {
 
     /** After an entry was deleted: the drafts below it must not be offered for what is made in its place. */
     onEntryDeleted(workspaceRoot: string, relPath: string): void {
-      followUp('onEntryDeleted', () => deps.getDraftStore()?.clearDraftsIn(join(workspaceRoot, relPath)));
+      followUp('onEntryDeleted', () => deps.getDraftStore()?.clearWorkspaceDrafts(join(workspaceRoot, relPath)));
     },
 
     /** After each rename. Paths are relative to the workspace. */
@@ -191,7 +191,7 @@ export function createWorkspaceSyncHooks(deps: SyncHooksDeps) {
 
     async afterDeleteBook(realBookRoot: string): Promise<void> {
       const bookRoot = canonicalizePath(realBookRoot);
-      followUp('clearing drafts', () => deps.getDraftStore()?.clearDraftsIn(bookRoot));
+      followUp('clearing drafts', () => deps.getDraftStore()?.clearWorkspaceDrafts(bookRoot));
       await followUp('clearing knowledge scopes', () => deps.getKbStore()?.cleanupBookScope(bookRoot));
       await followUp('clearing connector scopes', () => deps.getKbConnectorStore()?.cleanupBookScope(bookRoot));
       const assistant = deps.getAssistantService();

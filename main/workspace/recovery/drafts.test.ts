@@ -63,7 +63,7 @@ test('passes over files that hold no draft', () => {
   write(join(folder, 'draft-recovery', 'broken.json'), '{"workspaceRoot":');
   write(join(folder, 'draft-recovery', 'half.json'), JSON.stringify({ workspaceRoot: book, relPath: 'b.md' }));
   expect(listed(book)).toHaveLength(1);
-  expect(drafts.clearDraftsIn(book)).toBe(1);
+  expect(drafts.clearWorkspaceDrafts(book)).toBe(1);
   expect(readdirSync(join(folder, 'draft-recovery')).sort()).toEqual(['broken.json', 'half.json']);
 });
 
@@ -100,10 +100,10 @@ test('a deleted chapter or book leaves no draft behind, whichever way it was ope
   save(book, '正文/a.md');
   save(book, '正文/b.md');
   save(vault, '甲/正文/a.md');
-  expect(drafts.clearDraftsIn(join(book, '正文/b.md'))).toBe(1);
+  expect(drafts.clearWorkspaceDrafts(join(book, '正文/b.md'))).toBe(1);
   save(vault, '甲乙/正文/a.md');
   rmSync(book, { recursive: true });
-  expect(drafts.clearDraftsIn(book)).toBe(2);
+  expect(drafts.clearWorkspaceDrafts(book)).toBe(2);
   expect(listed(vault)).toEqual([['甲乙/正文/a.md', '未保存']]);
 });
 

@@ -62,7 +62,7 @@ export class DraftRecoveryStore {
   }
 
   /** Deletes the drafts of a document, or of all in a folder, whichever workspace they were written in. */
-  clearDraftsIn(path: string): number {
+  clearWorkspaceDrafts(path: string): number {
     const place = canonicalizePath(path);
     const drafts = this.#readAll().filter(({ entry }) => isSameOrInside(place, documentOf(entry)));
     for (const { file } of drafts) rmSync(file);

@@ -219,6 +219,7 @@ export function createUnsavedWorkActions(
       await transitions.flushDirtyIfAutoSaveEnabled();
       const files = new Set(flattenWorkspaceFiles(get().snapshot?.tree ?? []).map(({ relPath }) => relPath));
       for (const { relPath, content, baseContentHash } of drafts) {
+        // Deleted or moved by another program, the document is made anew at its old place.
         if (isHere() && !files.has(relPath)) await get().createFile(relPath, content);
         await openWorkspaceTab(relPath).catch(() => {});
         const loaded = isHere() && (await get().openFile(relPath, false, { activate: false }));
