@@ -99,13 +99,14 @@ export class WorkspaceRuntimeController {
   /** A transition. When the folder cannot be opened, everything stays as it was. */
   async openWorkspace(path: string): Promise<WorkspaceSnapshot> {
     const root = resolveExistingDir(path, '工作区根目录');
+    const seenAt = Date.now();
     const snapshot = await buildWorkspaceSnapshot(root);
     const { settings, hooks } = this.deps;
     const before = this.#activeRoot;
     if (!before || !samePathString(before, root)) {
       await this.stopWatcher();
       this.#activeRoot = root;
-      this.startWatcherForActiveRoot(root);
+      this.startWatcherForActiveRoot(root, seenAt);
       if (before) await hooks.onWorkspaceClosed();
     }
     followUp('remembering the workspace', () => {
@@ -129,14 +130,14 @@ export class WorkspaceRuntimeController {
     this.#activeRoot = null;
   }
 
-  /** None may be running: `stopWatcher` comes first. */
-  startWatcherForActiveRoot(root: string): void {
+  /** None may be running: `stopWatcher` comes first. What has changed since the windows saw the folder is told too. */
+  startWatcherForActiveRoot(root: string, seenAt?: number): void {
     const watcher = new WorkspaceFileWatcher(root, (events) => {
       const news = events.filter((event) => !this.selfWriteTracker.isSuppressed(root, event));
       this.broadcastWorkspaceChanged(news.map((event) => ({ ...event, workspaceRoot: root })));
     });
     this.#watcher = watcher;
-    void watcher.start();
+    void watcher.start(seenAt);
   }
 
   async stopWatcher(): Promise<void> {

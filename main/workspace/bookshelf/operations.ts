@@ -57,11 +57,13 @@ export function registerBookshelfIpcHandlers(
   const withoutWatcher = async (bookRoot: string, work: () => Promise<void>): Promise<void> => {
     const root = workspace.getActiveRoot();
     if (!root || !(isSameOrInside(root, bookRoot) || isStrictlyInside(bookRoot, root))) return work();
+    const seenAt = Date.now();
     await workspace.stopWatcher();
     try {
       await work();
     } finally {
-      if (existsSync(root)) followUp('watching the workspace again', () => workspace.startWatcherForActiveRoot(root));
+      const watchAgain = () => workspace.startWatcherForActiveRoot(root, seenAt);
+      if (existsSync(root)) followUp('watching the workspace again', watchAgain);
       else workspace.clearActiveRoot();
     }
   };

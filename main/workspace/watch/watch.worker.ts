@@ -8,22 +8,33 @@ const IGNORED_SEGMENTS = ['.git', '.obsidian', '.trash', 'node_modules'];
 /** How long it must be quiet before a batch is reported. */
 const DEBOUNCE_MS = 150;
 
-const { root } = workerData as { root: string };
+const { root, since } = workerData as { root: string; since: number };
 const pending = new Map<string, FileEvent>();
 let timer: NodeJS.Timeout | undefined;
 
 const watcher = watch(root, {
-  ignoreInitial: true,
+  alwaysStat: true,
   // A link may lead out of the workspace, or round in a circle.
   followSymlinks: false,
   ignored: (path) => /\.tmp$/i.test(path) || path.split(/[/\\]/).some((segment) => IGNORED_SEGMENTS.includes(segment)),
   awaitWriteFinish: { stabilityThreshold: 120, pollInterval: 40 },
 });
+let isReady = false;
 for (const type of ['add', 'change', 'unlink', 'addDir', 'unlinkDir'] as const) {
-  watcher.on(type, (path) => note({ type, relPath: relative(root, path).split(sep).join('/') }));
+  watcher.on(type, (path, stats) => {
+    const event = { type, relPath: relative(root, path).split(sep).join('/') };
+    if (isReady) note(event);
+    // What it finds at first is only news when it has changed meanwhile; of what has gone its folder tells.
+    else if (stats && Math.floor(Math.max(stats.mtimeMs, stats.ctimeMs)) > since) {
+      note(type === 'add' ? { ...event, type: 'change' } : event);
+    }
+  });
 }
 watcher.on('error', () => {});
-watcher.on('ready', () => parentPort?.postMessage('ready'));
+watcher.on('ready', () => {
+  isReady = true;
+  parentPort?.postMessage('ready');
+});
 
 function note(event: FileEvent) {
   if (!event.relPath) return;

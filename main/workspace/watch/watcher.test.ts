@@ -52,6 +52,19 @@ test.each<[string, () => void, string[]]>([
   expect(batches).toHaveLength(1);
 });
 
+test('what changes while it is still looking over the folder is not missed', async () => {
+  await watcher.close();
+  const since = Date.now();
+  await vi.waitUntil(() => Date.now() > since + 10);
+  writeFileSync(join(root, '正文/1.md'), '二');
+  rmSync(join(root, '正文/2.md'));
+  watcher = new WorkspaceFileWatcher(root, (events) =>
+    batches.push(events.map(({ type, relPath }) => `${type} ${relPath}`)),
+  );
+  await watcher.start(since);
+  await vi.waitFor(() => expect(batches.flat().sort()).toEqual(['addDir 正文', 'change 正文/1.md']), 5000);
+});
+
 test("other programs' folders and temporary files are passed over", async () => {
   writeFileSync(join(root, '.git/index'), '');
   writeFileSync(join(root, '正文/1.md.TMP'), '');

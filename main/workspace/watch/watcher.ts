@@ -18,10 +18,10 @@ export class WorkspaceFileWatcher {
     private readonly onEvents: (events: FileEvent[]) => void,
   ) {}
 
-  /** Settles when everything that happens from then on is reported. */
-  start(): Promise<void> {
+  /** Reports what has changed after `since`. Settles when nothing has to be looked over any more. */
+  start(since = Date.now()): Promise<void> {
     if (this.#worker || this.#isClosed) return Promise.resolve();
-    const worker = startWorker('watch', { root: this.root });
+    const worker = startWorker('watch', { root: this.root, since });
     this.#worker = worker;
     worker.unref();
     return new Promise((resolve) => {
