@@ -17,6 +17,15 @@ export function getHiddenHeadingPrefixLength(text: string): number {
   return match?.[2] ? match[0].length : 0;
 }
 
+/**
+ * How far the blanks after a heading's marker are hidden with it. Who deletes the first word writes the next one
+ * before the blank that followed it, so a caret among them ends what is hidden.
+ */
+export function hiddenBlanksEnd({ selection }: EditorState, from: number, to: number): number {
+  const { head, empty } = selection.main;
+  return empty && from < head && head < to ? head : to;
+}
+
 export function setLineHeadingLevel(text: string, level: HeadingLevel): string {
   const rest = text.replace(HEADING_RE, '');
   return level === 0 ? rest : `${'#'.repeat(level)} ${rest.replace(/^[ \t]+/, '')}`;

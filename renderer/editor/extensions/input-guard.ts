@@ -13,7 +13,7 @@ import { externalSyncAnnotation } from '../external-sync';
 import { isInsideSyntaxCodeBlock } from './code-blocks';
 import { ColorLine } from './color-tags';
 import { getHiddenFrontmatter } from './front-matter-block';
-import { getHiddenHeadingPrefixLength } from './heading-levels';
+import { getHiddenHeadingPrefixLength, hiddenBlanksEnd } from './heading-levels';
 
 /** Keeps the caret, typing and input methods out of what live preview hides. */
 export const inputGuard = (): Extension => [
@@ -25,8 +25,9 @@ export const inputGuard = (): Extension => [
 
 /** Where a line's text begins for the writer: after the hidden marker of a heading. In a code block "#" is text. */
 export function headingTextStart(state: EditorState, line: Line): number {
-  const hidden = getHiddenHeadingPrefixLength(line.text);
-  return hidden > 0 && !isInsideSyntaxCodeBlock({ state }, line.from) ? line.from + hidden : line.from;
+  const hidden = line.text.slice(0, getHiddenHeadingPrefixLength(line.text));
+  if (!hidden || isInsideSyntaxCodeBlock({ state }, line.from)) return line.from;
+  return hiddenBlanksEnd(state, line.from + hidden.trimEnd().length, line.from + hidden.length);
 }
 
 /** The nearest place for a caret where the writer sees it: after the hidden text that holds it. */

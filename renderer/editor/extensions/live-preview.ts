@@ -5,6 +5,7 @@ import type { SyntaxNodeRef } from '@lezer/common';
 import type { TextRange } from '#shared/text/cut';
 import { findWikiLinks } from '#shared/text/wiki-links';
 import { getFrontmatterBlockRange, getHiddenFrontmatter } from './front-matter-block';
+import { hiddenBlanksEnd } from './heading-levels';
 import { holdPunctuation } from './line-breaks';
 
 /** Shows Markdown as prose: markers hide until the caret comes near, and nothing is written into the text. */
@@ -128,7 +129,7 @@ export function collectLivePreviewDecorations(
         const line = doc.lineAt(from);
         const before = line.text.slice(0, from - line.from);
         const spaces = /^[ \t]*/.exec(line.text.slice(to - line.from))![0].length;
-        pushHidden(before.trim() ? from : line.from, to + spaces, true);
+        pushHidden(before.trim() ? from : line.from, hiddenBlanksEnd(state, to, to + spaces), true);
         break;
       }
       case 'QuoteMark':

@@ -76,6 +76,10 @@ test.each([
   expect(new Editor(text).type('新').text).toBe(expected);
 });
 
+test('the first word of a heading is written anew before the blank that followed it', () => {
+  expect(new Editor('# ‸第一章‸ 借灯').press('Backspace').type('第').type('二章').text).toBe('# 第二章‸ 借灯');
+});
+
 test('a caret that gets into hidden text goes on to what follows', () => {
   expect(new Editor(`${front}# 题‸`).select(0).text).toBe(`${front}# ‸题`);
   expect(new Editor('‸<span data-qv-color="red">甲</span>').select(9).text).toBe(
