@@ -282,6 +282,13 @@ test('a draft that was passed over outlives the saves of its document', async ()
   expect(backEnd.drafts).toMatchObject([{ content: '救回的' }]);
 });
 
+test('text that was undone is not offered as a draft', async () => {
+  state().updateFileContent('正文/1.md', '写错了');
+  backEnd.drafts.push({ workspaceRoot: '/a', relPath: '正文/1.md', content: '写错了', updatedAt: '' });
+  state().updateFileContent('正文/1.md', '一');
+  await vi.waitFor(() => expect(backEnd.drafts).toEqual([]));
+});
+
 test('text that an earlier version has replaced is not offered as a draft', async () => {
   state().updateFileContent('正文/1.md', '改坏了');
   backEnd.drafts.push({ workspaceRoot: '/a', relPath: '正文/1.md', content: '改坏了', updatedAt: '' });

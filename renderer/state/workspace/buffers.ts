@@ -158,8 +158,11 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
       if (!buffer) return;
       const edited = withText(buffer, text);
       set({ openFiles: { ...openFiles, [relPath]: edited } });
+      if (!buffer.dirty || edited.dirty) return;
+      // What was undone is not to be offered as a draft.
+      void forgetDraft(get, relPath);
       // Changes on the disk passed an unsaved text by.
-      if (buffer.dirty && !edited.dirty) void get().syncExternalFileChange(relPath);
+      void get().syncExternalFileChange(relPath);
     },
 
     saveFile(relPath) {

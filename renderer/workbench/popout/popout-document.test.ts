@@ -156,11 +156,14 @@ test('an offered draft outlives saves until the writer decides, and can be saved
   expect(backEnd.drafts).toEqual([]);
 });
 
-test('text that an earlier version has replaced is not offered as a draft', async () => {
+test.each([
+  ['was undone', () => state().edit('初稿')],
+  ['an earlier version has replaced', () => state().takeRestored('从前', '#从前')],
+])('text that %s is not offered as a draft', async (_, takeBack) => {
   await state().loadFile();
   state().edit('改坏了');
   crashedWith('改坏了');
-  state().takeRestored('从前', '#从前');
+  takeBack();
   await allSettled();
   expect(backEnd.drafts).toEqual([]);
 });

@@ -171,7 +171,12 @@ export function createPopoutDocument(relPath: string) {
         if (state.recoverableDraft === undefined) await offerDraft();
       },
 
-      edit: (content) => set({ content }),
+      edit(content) {
+        const before = get();
+        set({ content });
+        // What was undone is not to be offered as a draft.
+        if (isDirty(before) && !isDirty(get())) void forgetStoredDraft(before);
+      },
 
       async handleSave() {
         if (!running) return startSave();
