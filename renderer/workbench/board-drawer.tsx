@@ -1,5 +1,5 @@
 import './board-drawer.css';
-import { type KeyboardEvent, type PointerEvent, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type PointerEvent, type SyntheticEvent, useEffect, useRef } from 'react';
 import { ArrowSquareOut } from '#icon/ArrowSquareOut';
 import { ArrowsInSimple } from '#icon/ArrowsInSimple';
 import { ArrowsOutSimple } from '#icon/ArrowsOutSimple';
@@ -77,13 +77,16 @@ function Sash({ height }: { height: number }) {
   const endDrag = useRef(() => {});
   useEffect(() => () => endDrag.current(), []);
 
+  /** In a low window the drawer is lower than it was made. */
+  const shownHeight = ({ currentTarget }: SyntheticEvent) => currentTarget.parentElement!.offsetHeight;
   const startDrag = (event: PointerEvent) => {
     endDrag.current();
-    endDrag.current = followDrag(event, (_, y) => setBottomDrawerHeight(height - y));
+    const start = shownHeight(event);
+    endDrag.current = followDrag(event, (_, y) => setBottomDrawerHeight(start - y));
   };
-  const pressed = ({ key }: KeyboardEvent) => {
-    const step = { ArrowUp: KEY_STEP_PX, ArrowDown: -KEY_STEP_PX }[key];
-    if (step) setBottomDrawerHeight(height + step);
+  const pressed = (event: KeyboardEvent) => {
+    const step = { ArrowUp: KEY_STEP_PX, ArrowDown: -KEY_STEP_PX }[event.key];
+    if (step) setBottomDrawerHeight(shownHeight(event) + step);
   };
   return (
     // biome-ignore lint/a11y/useSemanticElements: a rule that can be moved.
