@@ -19,6 +19,24 @@ export const CARDS_CONFIG_FILENAME = 'cards.json';
 export const AGENTS_FILENAME = 'AGENTS.md';
 export const CREATION_LOG_FILENAME = '创作日志.md';
 
+/** What the two say in a book that has none yet. */
+export const DEFAULT_MEMORY_TEMPLATE = `# 本书创作记忆
+
+## 当前创作进度
+- 当前所处卷/章：（未填写）
+
+## 主旨与风格偏好
+
+## 已确认决定
+
+## 待定建议
+`;
+
+export const DEFAULT_LOG_TEMPLATE = `# 创作日志
+
+> 按时间记录每轮创作里程碑、设定变更与会话压缩摘要。
+`;
+
 /** The folders of a book that hold its notes. */
 export const DEFAULT_MATERIAL_FOLDERS: readonly string[] = [
   '设定',

@@ -52,7 +52,6 @@ export { DraftRecoveryStore } from './recovery/drafts';
 export { BookTimeMachineService } from './recovery/time-machine';
 export { registerTimeMachineIpcHandlers } from './recovery/time-machine-operations';
 export { WorkspaceRuntimeController } from './runtime';
-export { DEFAULT_LOG_TEMPLATE, DEFAULT_MEMORY_TEMPLATE } from './scaffold';
 export { searchWorkspaceFiles } from './search';
 export { registerSessionIpcHandlers } from './sessions/session-operations';
 export { WorkspaceSessionStore } from './sessions/sessions';

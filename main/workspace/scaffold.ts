@@ -5,6 +5,8 @@ import {
   BOOK_CONFIG_DIR,
   BOOK_PREFS_FILENAME,
   CREATION_LOG_FILENAME,
+  DEFAULT_LOG_TEMPLATE,
+  DEFAULT_MEMORY_TEMPLATE,
   MANUSCRIPT_DIR_NAME,
 } from '#shared/book-folder';
 import type { WorkspaceBook } from '#shared/records/workspace';
@@ -28,23 +30,6 @@ const NEW_BOOK_PRESET_SUBFOLDERS = [
   '正文/第二卷',
 ];
 const NEW_BOOK_STARTER_CHAPTER_REL = '正文/第一卷/第1章 新章节.md';
-
-export const DEFAULT_MEMORY_TEMPLATE = `# 本书创作记忆
-
-## 当前创作进度
-- 当前所处卷/章：（未填写）
-
-## 主旨与风格偏好
-
-## 已确认决定
-
-## 待定建议
-`;
-
-export const DEFAULT_LOG_TEMPLATE = `# 创作日志
-
-> 按时间记录每轮创作里程碑、设定变更与会话压缩摘要。
-`;
 
 /**
  * Gives a folder, made if need be, whatever a book needs and it lacks; what is there stays as it is.

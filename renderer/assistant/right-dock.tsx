@@ -1,5 +1,5 @@
 import './right-dock.css';
-import type { FC, ReactNode } from 'react';
+import { type FC, type ReactNode, useRef } from 'react';
 import { ArrowsOutSimple } from '#icon/ArrowsOutSimple';
 import { BookmarkSimple } from '#icon/BookmarkSimple';
 import { Books } from '#icon/Books';
@@ -9,7 +9,12 @@ import { FlagPennant } from '#icon/FlagPennant';
 import { GearSix } from '#icon/GearSix';
 import { Notebook } from '#icon/Notebook';
 import { X } from '#icon/X';
-import { AGENTS_FILENAME, CREATION_LOG_FILENAME } from '#shared/book-folder';
+import {
+  AGENTS_FILENAME,
+  CREATION_LOG_FILENAME,
+  DEFAULT_LOG_TEMPLATE,
+  DEFAULT_MEMORY_TEMPLATE,
+} from '#shared/book-folder';
 import { documentTitle, stripDocExtension } from '#shared/document-file';
 import { CardBoxPanel } from '../board/card-box-panel';
 import { ForeshadowSidebarPanel } from '../board/foreshadow-panel';
@@ -17,7 +22,7 @@ import { IconButton } from '../controls/icon-button';
 import { useSettingsStore } from '../state/settings-store';
 import { openWorkspaceTab } from '../state/tab-bridge';
 import { toWorkspaceRelPath } from '../state/workspace-path';
-import { activeBook, type RightRailTab, useWorkspaceStore } from '../state/workspace-store';
+import { activeBook, flattenWorkspaceFiles, type RightRailTab, useWorkspaceStore } from '../state/workspace-store';
 import { Sidebar } from '../workbench/sides/sidebar';
 import { SplitComparePane } from './compare-pane';
 import { SideDocument } from './side-document';
@@ -102,7 +107,17 @@ function TitledPanel({ icon, title, children }: { icon: ReactNode; title: string
 function AssistantHeader() {
   const mode = useWorkspaceStore((state) => state.snapshot?.mode);
   const book = useWorkspaceStore(activeBook);
-  const open = (fileName: string) => void openWorkspaceTab(toWorkspaceRelPath(book, mode, fileName));
+  const creating = useRef(false);
+  const open = async (fileName: string, template: string) => {
+    if (creating.current) return;
+    const { snapshot, createFile } = useWorkspaceStore.getState();
+    const relPath = toWorkspaceRelPath(book, mode, fileName);
+    // A book that was written elsewhere comes without them.
+    const isThere = flattenWorkspaceFiles(snapshot?.tree ?? []).some((file) => file.relPath === relPath);
+    creating.current = !isThere;
+    if (isThere || (await createFile(relPath, template))) void openWorkspaceTab(relPath);
+    creating.current = false;
+  };
   return (
     <>
       <header className="dock-head">
@@ -121,11 +136,11 @@ function AssistantHeader() {
       </header>
       {book && (
         <div className="dock-links">
-          <button type="button" className="tool" onClick={() => open(AGENTS_FILENAME)}>
+          <button type="button" className="tool" onClick={() => open(AGENTS_FILENAME, DEFAULT_MEMORY_TEMPLATE)}>
             <BookmarkSimple className="icon" />
             本书记忆
           </button>
-          <button type="button" className="tool" onClick={() => open(CREATION_LOG_FILENAME)}>
+          <button type="button" className="tool" onClick={() => open(CREATION_LOG_FILENAME, DEFAULT_LOG_TEMPLATE)}>
             <Notebook className="icon" />
             创作日志
           </button>

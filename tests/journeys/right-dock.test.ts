@@ -29,6 +29,15 @@ beforeAll(async () => {
 });
 afterAll(() => program?.stop());
 
+test("the book's memory and its log open in a book that came without them", async () => {
+  await button('本书记忆').dblclick();
+  await page.getByText('本书创作记忆').waitFor();
+  await button('创作日志').click();
+  await page.getByRole('tab', { name: '创作日志' }).waitFor();
+  expect(onDisk('创作日志.md')).toMatch(/^# 创作日志/);
+  expect((await page.getByRole('alert').allTextContents()).join('')).toBe('');
+});
+
 test('a card is written with other panels in between, and becomes a document', async () => {
   await button('卡片').click();
   await button('新建卡片').click();

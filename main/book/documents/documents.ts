@@ -3,7 +3,9 @@ import { isAbsolute, join } from 'node:path';
 import {
   AGENTS_FILENAME,
   CREATION_LOG_FILENAME,
+  DEFAULT_LOG_TEMPLATE,
   DEFAULT_MATERIAL_FOLDERS,
+  DEFAULT_MEMORY_TEMPLATE,
   MANUSCRIPT_DIR_NAME,
 } from '#shared/book-folder';
 import { classifyMaterialKind } from '#shared/material-kind';
@@ -13,14 +15,7 @@ import { cutText } from '#shared/text/cut';
 import { type Frontmatter, parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { trimmedText } from '#shared/values';
 import { SandboxError } from '../../errors';
-import {
-  assertSafePathInput,
-  DEFAULT_LOG_TEMPLATE,
-  DEFAULT_MEMORY_TEMPLATE,
-  resolveCanonicalBookRelPath,
-  statIfThere,
-  walkMarkdownFiles,
-} from '../../workspace';
+import { assertSafePathInput, resolveCanonicalBookRelPath, statIfThere, walkMarkdownFiles } from '../../workspace';
 
 /**
  * The documents of a book as the assistant may list and read them: notes, the book's memory and its

@@ -1,5 +1,10 @@
 import { join } from 'node:path';
-import { AGENTS_FILENAME, CREATION_LOG_FILENAME } from '#shared/book-folder';
+import {
+  AGENTS_FILENAME,
+  CREATION_LOG_FILENAME,
+  DEFAULT_LOG_TEMPLATE,
+  DEFAULT_MEMORY_TEMPLATE,
+} from '#shared/book-folder';
 import {
   type CreationLogEntry,
   createLogEntry,
@@ -8,13 +13,7 @@ import {
 } from '#shared/text/creation-log';
 import { trimmedText } from '#shared/values';
 import { SandboxError } from '../../errors';
-import {
-  atomicWriteInsideRoot,
-  DEFAULT_LOG_TEMPLATE,
-  DEFAULT_MEMORY_TEMPLATE,
-  resolveCanonicalBookRelPath,
-  type WriteSnapshot,
-} from '../../workspace';
+import { atomicWriteInsideRoot, resolveCanonicalBookRelPath, type WriteSnapshot } from '../../workspace';
 import { readWritableDocument, writeVaultMaterialFile } from './document-writes';
 
 /** What the assistant remembers of a book: its memory, and a log of what was done, oldest first. */
