@@ -90,7 +90,7 @@ class BrowserHost implements DesktopHost, Early {
 
   async start(): Promise<void> {
     if (!hasDisplay() && process.env.QUILVANE_HEADLESS !== '1') {
-      console.error('没有可用的显示器：程序在运行，但看不到窗口。');
+      console.error('没有可用的显示器：程序在运行，但看不到窗口。按 Ctrl+C 结束。');
     }
     const browser = this.#getBrowser();
     const script = (name: string) => readFileSync(join(BUILT, 'bridge', `${name}.js`), 'utf8');

@@ -157,6 +157,7 @@ export class BrowserWindow implements HostWindow {
     if (this.isDestroyed) return;
     this.#page = this.#open();
     this.load(this.#route);
+    this.#setState(this.isMaximized ? 'maximized' : 'normal');
   }
 
   #open(): Promise<OpenedPage> {
@@ -181,6 +182,7 @@ export class BrowserWindow implements HostWindow {
     );
     session.on('Page.domContentEventFired', () => {
       this.hasCrashed = false;
+      this.#mayUnload = false;
       void this.#applyTitle();
       // The mouse's button for "back" would lead to the blank page, which looks like closing the window.
       void this.#send('Page.resetNavigationHistory');

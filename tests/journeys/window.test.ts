@@ -125,10 +125,16 @@ test('a page that is still on its way learns what it was told meanwhile', async 
   server.close();
 });
 
-test('when the browser dies, the window comes back', async () => {
+test('when the browser dies, the window comes back as it was', async () => {
+  const width = () => page.evaluate(() => innerWidth);
+  const before = await width();
+  await page.evaluate(() => novelApi!.window.toggleMaximize());
+  await expect.poll(width).toBeGreaterThan(before);
   const pid = await program.browserPid();
   process.kill(pid, 'SIGKILL');
-  expect(await getInfo(await program.mainPage())).toMatchObject({ ok: true });
+  page = await program.mainPage();
+  expect(await getInfo(page)).toMatchObject({ ok: true });
+  await expect.poll(width).toBeGreaterThan(before);
   expect(await program.browserPid()).not.toBe(pid);
 });
 
