@@ -65,6 +65,7 @@ export function createNovelEditorState(params: EditorStateParams): EditorState {
       EditorView.lineWrapping,
       EditorView.contentAttributes.of({ 'aria-label': '正文' }),
       highlightSpecialChars(),
+      wordProcessorLineBreaks,
       bracketMatching(),
       highlightSelectionMatches(),
       carets(),
@@ -119,6 +120,9 @@ export function reconfigureExpansionScrollMargins(
   const margin = active ? EditorView.scrollMargins.of(() => ({ bottom: REVIEW_BAND_PX })) : [];
   view.dispatch({ effects: compartments.scrollMargins.reconfigure(margin) });
 }
+
+/** A line break within a paragraph comes from a word processor as a control character. */
+const wordProcessorLineBreaks = EditorView.clipboardInputFilter.of((text) => text.replace(/[\v\u2028\u2029]/g, '\n'));
 
 /** What the preferences put into the compartments. */
 const switchedContent = ({ livePreview, firstLineIndent, typewriterMode }: EditorSwitches) => ({
