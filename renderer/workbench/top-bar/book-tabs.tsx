@@ -17,8 +17,12 @@ export function BookTabs() {
   const isImplied = recorded.length === 0 && workspaceRoot !== undefined && bookTitle !== undefined;
   const tabs = isImplied ? [{ bookRoot: workspaceRoot, title: bookTitle }] : recorded;
 
+  // Also when the window gets narrower.
   useEffect(() => {
-    strip.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    const current = strip.current!.querySelector('[aria-selected=true]');
+    const observer = new ResizeObserver(() => current?.scrollIntoView({ block: 'nearest', inline: 'nearest' }));
+    observer.observe(strip.current!);
+    return () => observer.disconnect();
   }, [workspaceRoot, inWorkbench, recorded.length]);
 
   const { returnToActiveBook, switchBookTab, closeBookTab, closeActiveBookToHome } = useWorkspaceStore.getState();
