@@ -23,6 +23,7 @@ import { useSettingsStore } from '../state/settings-store';
 import { openWorkspaceTab } from '../state/tab-bridge';
 import { toWorkspaceRelPath } from '../state/workspace-path';
 import { activeBook, flattenWorkspaceFiles, type RightRailTab, useWorkspaceStore } from '../state/workspace-store';
+import { notYet } from '../workbench/not-yet';
 import { Sidebar } from '../workbench/sides/sidebar';
 import { SplitComparePane } from './compare-pane';
 import { SideDocument } from './side-document';
@@ -67,8 +68,8 @@ function Panel() {
 }
 
 /* Their places are kept for them. */
-const AssistantWorkspace: FC = () => null;
-const SidebarKnowledgePanel: FC = () => null;
+const AssistantWorkspace: FC = notYet('创作助手');
+const SidebarKnowledgePanel: FC = notYet('参考书架');
 
 const PANELS: Record<Exclude<RightRailTab, 'docked-doc'>, FC> = {
   assistant: () => (

@@ -1,12 +1,13 @@
 /**
  * What the window shows in each of its places, loaded when it is first shown. A component that is
- * ready takes the place of `empty` on its line:
+ * ready takes the place of `empty` or `notYet` on its line:
  * `load(() => import('../board/drawer').then((file) => file.BottomBoardDrawer))`.
  */
 import { type FC, type ReactNode, type Ref, useEffect, useState } from 'react';
 import type { WorkspaceBook, WorkspaceSnapshot } from '#shared/records/workspace';
 import type { NovelEditorPaneProps } from '../editor/editor-pane';
 import { FaultBarrier } from './fault-barrier';
+import { notYet, SettingsNotYet } from './not-yet';
 
 interface Slot<P extends object> {
   find: () => Promise<FC<P>>;
@@ -98,7 +99,7 @@ export const NovelEditorPane: FC<NovelEditorPaneProps> = load(() =>
 );
 
 /** The relation graph, a tab of its own; it waits behind `loading('正在加载人物与设定关系图谱…')`. */
-export const EntityGraphPane: FC = empty;
+export const EntityGraphPane: FC = notYet('关系图谱');
 
 /** The board drawer with the status bar below it. */
 export const BottomBoardDrawer: FC = load(() => import('./board-drawer').then((file) => file.BottomBoardDrawer));
@@ -114,7 +115,7 @@ export const BoardDrawerPanel: FC<{
   activeRelPath: string | null;
   isPopout?: boolean;
   isMaximized?: boolean;
-}> = empty;
+}> = notYet('白板');
 
 /** The right dock. `collapsed`, it has no width and stays mounted; `overlay` lets it float over the centre. */
 export const RightDockShell: FC<{
@@ -141,7 +142,7 @@ export const DraftRecoveryModal: FC = load(() =>
 );
 
 /** The settings. */
-export const SettingsModal: FC = empty;
+export const SettingsModal: FC = SettingsNotYet;
 
 /** A passage of a reference work. */
 export const EvidenceReaderModal: FC = empty;
