@@ -71,7 +71,7 @@ export class SlowBackEnd extends FakeBackEnd {
     try {
       if (this.isFull && /:(write|save)$/.test(channel)) throw new Error('no room on the disk');
       const data = structuredClone((back as Record<string, (sent: unknown) => unknown>)[channel]!(sent));
-      if (/^(file:(write|rename)|drafts:(save|clear))$/.test(channel)) {
+      if (/^(file:(write|rename|create|delete)|drafts:(save|clear))$/.test(channel)) {
         this.note(`  ${this.root} ${channel} ${JSON.stringify(sent)}`);
         this.#tellOthers(this.root!, channel, data);
       }
@@ -88,6 +88,8 @@ export class SlowBackEnd extends FakeBackEnd {
     const event = (type: WorkspaceChangeEvent['type'], relPath: string) => ({ type, relPath, workspaceRoot });
     const tell = () => {
       if (channel === 'file:write') this.#tell(workspaceRoot, [event('change', relPath!)]);
+      if (channel === 'file:create') this.#tell(workspaceRoot, [event('add', relPath!)]);
+      if (channel === 'file:delete') this.#tell(workspaceRoot, [event('unlink', relPath!)]);
       if (channel === 'file:rename') {
         this.#listeners.get(workspaceRoot)?.renamed?.({ workspaceRoot, pairs: [{ from: from!, to: to! }] });
         this.#tell(workspaceRoot, [event('unlink', from!), event('add', to!)]);

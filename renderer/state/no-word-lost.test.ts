@@ -55,6 +55,9 @@ class Writer {
   readonly editors = new Map<symbol, { text: string; stop: () => void }>();
   popout?: { document: PopoutDocument; api: NovelApi; stop: () => void };
   written = 0;
+  created = 0;
+  /** Texts that the writer has deleted. */
+  readonly deleted = new Set<string>();
   /** The texts that another window or program has added to. */
   readonly changedElsewhere = new Set<string>();
   fault?: string;
@@ -86,6 +89,7 @@ class Writer {
     });
     const main = this.backEnd.connect({ changed: (events) => void this.state.handleWorkspaceChanged(events) }, null, {
       'file:write': (sent) => this.writeFromMainWindow(sent),
+      'file:delete': (sent) => this.deleteFromMainWindow(sent),
     });
     Object.defineProperty(globalThis, 'novelApi', { get: () => bridgeOfPopout.getStore() ?? main, configurable: true });
     this.followStore();
@@ -103,6 +107,14 @@ class Writer {
       }
       throw error;
     }
+  }
+
+  deleteFromMainWindow(sent: Sent<'file:delete'>): Answer<'file:delete'> {
+    const { workspaces, root, back } = this.backEnd;
+    const before = { ...workspaces[root!] };
+    const answer = back['file:delete']!(sent);
+    this.deleted.add(before[answer.relPath]!.slice(0, 2));
+    return answer;
   }
 
   get state() {
@@ -141,6 +153,8 @@ class Writer {
         () => book !== state.snapshot?.workspaceRoot && state.openWorkspace(book, { confirmUnsaved: true }),
       ],
       [`close ${book}`, () => state.closeBookTab(book, { confirmUnsaved: true })],
+      ['create a document', () => state.snapshot && this.create(`正文/${this.upTo(4)}.md`)],
+      [`delete ${relPath}`, () => relPath && this.upTo(2) === 0 && state.deleteEntry(relPath)],
       ['fill the disk, or make room', () => (this.backEnd.isFull = !this.backEnd.isFull)],
       ['use another program', () => this.useAnotherProgram()],
       [`pop out ${relPath}`, () => relPath && this.popOut(relPath)],
@@ -242,9 +256,15 @@ class Writer {
 
   useAnotherProgram(): void {
     const root = this.pick(['/a', '/b'])!;
-    const [relPath, text] = this.pick(Object.entries(this.backEnd.workspaces[root]!))!;
+    const [relPath, text] = this.pick(Object.entries(this.backEnd.workspaces[root]!)) ?? [];
+    if (!relPath || !text) return;
     this.changedElsewhere.add(text.slice(0, 2));
     this.backEnd.append(root, relPath, ` ${this.newWord(text, root + relPath)}`);
+  }
+
+  create(relPath: string): void {
+    const text = this.state.snapshot!.workspaceRoot[1] + String.fromCharCode(65 + this.created++);
+    void this.state.createFile(relPath, text);
   }
 
   popOut(relPath: string): void {
@@ -352,7 +372,8 @@ class Writer {
     if (!snapshot) return;
     const files = this.backEnd.workspaces[snapshot.workspaceRoot]!;
     if (this.documents().sort().join() !== Object.keys(files).sort().join()) this.fail(`tree: ${this.documents()}`);
-    for (const { relPath, dirty, error, content } of Object.values(openFiles)) {
+    for (const { relPath, dirty, loading, error, content } of Object.values(openFiles)) {
+      if (loading) this.fail(`never loaded: ${relPath}`);
       if (!dirty && error === undefined && content !== files[relPath]) this.fail(`outdated: ${relPath}: ${content}`);
     }
     for (const relPath of this.tabs()) if (!openFiles[relPath]) this.fail(`a tab without a document: ${relPath}`);
@@ -374,7 +395,11 @@ class Writer {
         if (!word.startsWith(text.slice(0, 2)) || word[0] !== root[1]) this.fail(`${word} got into ${root}/${relPath}`);
       }
     }
-    const lost = nothingIsMissing ? [...this.words].filter((word) => !kept.has(word)) : [];
+    if (!nothingIsMissing) return;
+    for (const text of Object.values(this.backEnd.workspaces).flatMap((files) => Object.values(files))) {
+      if (this.deleted.has(text.slice(0, 2))) this.fail(`deleted, and back on the disk: ${text}`);
+    }
+    const lost = [...this.words].filter((word) => !kept.has(word) && !this.deleted.has(word.slice(0, 2)));
     if (lost.length > 0) this.fail(`lost: ${lost}`);
   }
 

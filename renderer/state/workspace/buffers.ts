@@ -1,7 +1,7 @@
 import type { WorkspaceBook } from '#shared/records/workspace';
 import { answered } from '../bridge';
 import { bumpBufferGen, sameBuffer, sameWorkspace, untilNewEpoch } from './belonging';
-import { untilRenamed } from './renames-under-way';
+import { untilMoved } from './moves-under-way';
 import type { GetState, SetState } from './slice';
 import { pickInitialBookId } from './tree';
 import type { BufferActions, OpenFileBuffer, TextOnDemand } from './types';
@@ -62,8 +62,8 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
 
   async function read(relPath: string): Promise<boolean> {
     const current = sameBuffer(get, relPath);
-    const renamed = untilRenamed();
-    if (renamed) await renamed;
+    const moved = untilMoved();
+    if (moved) await moved;
     // Under its new name it is asked for anew.
     if (!current()) return false;
     const answer = await answered(novelApi!.file.read(relPath, get().snapshot?.workspaceRoot));
@@ -166,11 +166,11 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
     },
 
     saveFile(relPath) {
-      const renamed = untilRenamed();
-      if (!renamed) return saves.get(relPath) ?? joined(saves, relPath, () => write(relPath));
+      const moved = untilMoved();
+      if (!moved) return saves.get(relPath) ?? joined(saves, relPath, () => write(relPath));
       const identity = get().openFiles[relPath]?.identity;
-      return renamed.then(() => {
-        const buffer = Object.values(get().openFiles).find((moved) => moved.identity === identity);
+      return moved.then(() => {
+        const buffer = Object.values(get().openFiles).find((each) => each.identity === identity);
         return buffer ? get().saveFile(buffer.relPath) : false;
       });
     },
@@ -188,7 +188,7 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
     async syncExternalFileChange(relPath) {
       // It may bring the text from before the change.
       await reads.get(relPath);
-      await untilRenamed();
+      await untilMoved();
       const current = sameBuffer(get, relPath);
       const { snapshot, openFiles } = get();
       const asked = openFiles[relPath];

@@ -4,7 +4,7 @@ import { applyRenamedPairsToPath, isSameOrBelow } from '#shared/renames';
 import { answered } from '../bridge';
 import { openWorkspaceTab, syncDeletedWorkspaceTabs, syncRenamedWorkspaceTabsBatch } from '../tab-bridge';
 import { bumpBufferGen, getWorkspaceEpoch, sameWorkspace } from './belonging';
-import { whileRenaming } from './renames-under-way';
+import { whileMoving } from './moves-under-way';
 import { shiftOpenBuffersBatch } from './shift-buffers';
 import type { GetState, SetState } from './slice';
 import { flattenWorkspaceFiles, pickInitialBookId } from './tree';
@@ -34,11 +34,16 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
   /** Moves all that names a renamed path and answers where displaced unsaved text went. */
   function followRenames(pairs: RenamePair[], snapshot: WorkspaceSnapshot): string[] {
     const state = get();
-    for (const relPath of Object.keys(state.openFiles)) {
-      const moved = applyRenamedPairsToPath(relPath, pairs);
-      if (moved !== relPath) for (const path of [relPath, moved]) bumpBufferGen(path);
-    }
     const files = flattenWorkspaceFiles(snapshot.tree).map((file) => file.relPath);
+    for (const [relPath, { dirty }] of Object.entries(state.openFiles)) {
+      const moved = applyRenamedPairsToPath(relPath, pairs);
+      if (moved === relPath) continue;
+      for (const path of [relPath, moved]) bumpBufferGen(path);
+      // One kept while the answer was on its way would be offered for the next document of the old name.
+      if (dirty && !files.includes(relPath)) {
+        void answered(novelApi!.drafts.clear({ workspaceRoot: snapshot.workspaceRoot, relPath }));
+      }
+    }
     const shifted = shiftOpenBuffersBatch(state.openFiles, state.activeRelPath, pairs, files);
     const move = (path: string | null) => path && applyRenamedPairsToPath(path, pairs);
     const unmoved = Object.entries(state.viewStates).filter(([path]) => move(path) === path);
@@ -58,9 +63,10 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
         : state.recoverableDrafts,
     });
     syncRenamedWorkspaceTabsBatch(pairs);
-    for (const { relPath, loading } of Object.values(shifted.openFiles)) {
+    for (const [relPath, buffer] of Object.entries(shifted.openFiles)) {
       // It was being looked for under its old name.
-      if (loading && !state.openFiles[relPath]) void get().openFile(relPath, true, { activate: false });
+      if (buffer.loading && buffer !== state.openFiles[relPath])
+        void get().openFile(relPath, true, { activate: false });
     }
     for (const relPath of shifted.preservedDraftPaths) void openWorkspaceTab(relPath);
     return shifted.preservedDraftPaths;
@@ -101,7 +107,7 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
         set({ errorMessage: '请等待当前文件保存完成后再执行重命名' });
         return null;
       }
-      return whileRenaming(async () => {
+      return whileMoving(async () => {
         const data = await ask(novelApi!.file.rename({ relPath, newName, workspaceRoot: root }), sameWorkspace(get));
         if (!data) return null;
         const { length } = followRenames([{ from: data.oldRelPath, to: data.newRelPath }], data.snapshot);
@@ -111,28 +117,29 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
       });
     },
 
-    async deleteEntry(relPath) {
-      const root = workspaceRoot();
-      if (!root) return false;
-      const data = await ask(novelApi!.file.delete(relPath, root), sameWorkspace(get));
-      if (!data) return false;
-      const isGone = (path: string | null) => path !== null && isSameOrBelow(path, relPath);
-      const unlessGone = (path: string | null) => (isGone(path) ? null : path);
-      for (const path of Object.keys(get().openFiles)) if (isGone(path)) bumpBufferGen(path);
-      set((state) => ({
-        openFiles: Object.fromEntries(Object.entries(state.openFiles).filter(([path]) => !isGone(path))),
-        activeRelPath: unlessGone(state.activeRelPath),
-        entityModalRelPath: unlessGone(state.entityModalRelPath),
-        compareRelPath: unlessGone(state.compareRelPath),
-        dockedDocRelPath: unlessGone(state.dockedDocRelPath),
-        rightRailTab:
-          isGone(state.dockedDocRelPath) && state.rightRailTab === 'docked-doc' ? 'assistant' : state.rightRailTab,
-      }));
-      takeSnapshot(data.snapshot);
-      syncDeletedWorkspaceTabs(relPath);
-      get().flashStatus(`已删除 ${relPath}`);
-      return true;
-    },
+    deleteEntry: (relPath) =>
+      whileMoving(async () => {
+        const root = workspaceRoot();
+        if (!root) return false;
+        const data = await ask(novelApi!.file.delete(relPath, root), sameWorkspace(get));
+        if (!data) return false;
+        const isGone = (path: string | null) => path !== null && isSameOrBelow(path, relPath);
+        const unlessGone = (path: string | null) => (isGone(path) ? null : path);
+        for (const path of Object.keys(get().openFiles)) if (isGone(path)) bumpBufferGen(path);
+        set((state) => ({
+          openFiles: Object.fromEntries(Object.entries(state.openFiles).filter(([path]) => !isGone(path))),
+          activeRelPath: unlessGone(state.activeRelPath),
+          entityModalRelPath: unlessGone(state.entityModalRelPath),
+          compareRelPath: unlessGone(state.compareRelPath),
+          dockedDocRelPath: unlessGone(state.dockedDocRelPath),
+          rightRailTab:
+            isGone(state.dockedDocRelPath) && state.rightRailTab === 'docked-doc' ? 'assistant' : state.rightRailTab,
+        }));
+        takeSnapshot(data.snapshot);
+        syncDeletedWorkspaceTabs(relPath);
+        get().flashStatus(`已删除 ${relPath}`);
+        return true;
+      }),
 
     async reorderDirectory(bookRoot, dirRelPath, orderedNames) {
       if (!workspaceRoot()) return;
@@ -146,7 +153,7 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
     async normalizeChapters(bookRoot, dirRelPath) {
       if (!workspaceRoot()) return;
       if (isSaving()) return set({ errorMessage: '请等待当前章节保存完成后再规范化章节编号' });
-      await whileRenaming(async () => {
+      await whileMoving(async () => {
         const data = await ask(novelApi!.workspace.normalizeChapters({ bookRoot, dirRelPath }), sameWorkspace(get));
         if (!data) return;
         const kept = followRenames(data.renamedRelPaths, data.snapshot).length;
