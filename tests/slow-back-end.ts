@@ -77,7 +77,8 @@ export class SlowBackEnd extends FakeBackEnd {
       }
       return { ok: true as const, data } as never;
     } catch (error) {
-      return { ok: false as const, error: (error as Error).message };
+      const { message, code } = error as NodeJS.ErrnoException;
+      return { ok: false as const, error: message, code };
     } finally {
       if (boundRoot) this.root = root;
     }

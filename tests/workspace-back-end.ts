@@ -113,17 +113,12 @@ export class FakeBackEnd extends HeldBridge {
       if (endsDraft) this.#operations['drafts:clear']!({ workspaceRoot, relPath });
       return { relPath, contentHash: hash(content), mtimeMs: 0, size: content.length };
     },
-    'file:create': ({ relPath, content, workspaceRoot }) => {
-      this.#check(workspaceRoot);
-      if (relPath in this.#files) throw new Error(`文件已存在: ${relPath}`);
-      this.#files[relPath] = content ?? '';
-      return { relPath, snapshot: this.snapshot()! };
-    },
     'file:delete': (sent) => {
       const { relPath, workspaceRoot } = typeof sent === 'string' ? { relPath: sent } : sent;
       this.#check(workspaceRoot);
       if (!(relPath in this.#files)) throw new Error(`找不到待删除条目: ${relPath}`);
       delete this.#files[relPath];
+      this.#operations['drafts:clear']!({ workspaceRoot: this.root!, relPath });
       return { relPath, snapshot: this.snapshot()! };
     },
     'file:rename': ({ relPath, newName, workspaceRoot }) => {

@@ -397,7 +397,9 @@ class Writer {
     }
     if (!nothingIsMissing) return;
     for (const text of Object.values(this.backEnd.workspaces).flatMap((files) => Object.values(files))) {
-      if (this.deleted.has(text.slice(0, 2))) this.fail(`deleted, and back on the disk: ${text}`);
+      const id = text.slice(0, 2);
+      // Its window may save what was still unsaved there.
+      if (this.deleted.has(id) && !this.changedElsewhere.has(id)) this.fail(`deleted, and back on the disk: ${text}`);
     }
     const lost = [...this.words].filter((word) => !kept.has(word) && !this.deleted.has(word.slice(0, 2)));
     if (lost.length > 0) this.fail(`lost: ${lost}`);

@@ -309,7 +309,7 @@ test('a rename onto an open document that was deleted keeps its unsaved text und
   expect(state().activeRelPath).not.toBe('正文/1.md');
 });
 
-test('renumbered chapters stay open, also beside the text, unless another book shows by then', async () => {
+test('renumbered chapters stay open, also beside the text, until another book shows', async () => {
   const pairs = ['1', '2'].map((name) => ({ from: `正文/${name}.md`, to: `正文/0${name}.md` }));
   backEnd.back['workspace:normalizeChapters'] = () => {
     backEnd.workspaces['/a'] = { '正文/01.md': '一', '正文/02.md': '二' };
@@ -323,9 +323,9 @@ test('renumbered chapters stay open, also beside the text, unless another book s
 
   const release = backEnd.hold('workspace:normalizeChapters');
   const renumbering = state().normalizeChapters('/a', '正文');
-  await state().openWorkspace('/b');
+  const opening = state().openWorkspace('/b');
   release();
-  await renumbering;
+  await Promise.all([renumbering, opening]);
   expect(state().snapshot?.workspaceRoot).toBe('/b');
 });
 

@@ -8,7 +8,7 @@ import { whileMoving } from './moves-under-way';
 import { shiftOpenBuffersBatch } from './shift-buffers';
 import type { GetState, SetState } from './slice';
 import { flattenWorkspaceFiles, pickInitialBookId } from './tree';
-import type { EntryActions } from './types';
+import type { EntryActions, OpenFileBuffer } from './types';
 
 /** Creating, renaming, deleting and ordering entries; what shows them follows. */
 export function createEntryActions(set: SetState, get: GetState): EntryActions {
@@ -31,18 +31,21 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
   const isSaving = (under?: string) =>
     Object.values(get().openFiles).some((buffer) => buffer.saving && (!under || isSameOrBelow(buffer.relPath, under)));
 
+  /** One kept while the answer was on its way would be offered for a document that nobody misses. */
+  function clearLateDraft({ relPath, dirty }: OpenFileBuffer): void {
+    const root = workspaceRoot();
+    if (root && dirty) void answered(novelApi!.drafts.clear({ workspaceRoot: root, relPath }));
+  }
+
   /** Moves all that names a renamed path and answers where displaced unsaved text went. */
   function followRenames(pairs: RenamePair[], snapshot: WorkspaceSnapshot): string[] {
     const state = get();
     const files = flattenWorkspaceFiles(snapshot.tree).map((file) => file.relPath);
-    for (const [relPath, { dirty }] of Object.entries(state.openFiles)) {
+    for (const [relPath, buffer] of Object.entries(state.openFiles)) {
       const moved = applyRenamedPairsToPath(relPath, pairs);
       if (moved === relPath) continue;
       for (const path of [relPath, moved]) bumpBufferGen(path);
-      // One kept while the answer was on its way would be offered for the next document of the old name.
-      if (dirty && !files.includes(relPath)) {
-        void answered(novelApi!.drafts.clear({ workspaceRoot: snapshot.workspaceRoot, relPath }));
-      }
+      if (!files.includes(relPath)) clearLateDraft(buffer);
     }
     const shifted = shiftOpenBuffersBatch(state.openFiles, state.activeRelPath, pairs, files);
     const move = (path: string | null) => path && applyRenamedPairsToPath(path, pairs);
@@ -125,7 +128,11 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
         if (!data) return false;
         const isGone = (path: string | null) => path !== null && isSameOrBelow(path, relPath);
         const unlessGone = (path: string | null) => (isGone(path) ? null : path);
-        for (const path of Object.keys(get().openFiles)) if (isGone(path)) bumpBufferGen(path);
+        for (const buffer of Object.values(get().openFiles)) {
+          if (!isGone(buffer.relPath)) continue;
+          bumpBufferGen(buffer.relPath);
+          clearLateDraft(buffer);
+        }
         set((state) => ({
           openFiles: Object.fromEntries(Object.entries(state.openFiles).filter(([path]) => !isGone(path))),
           activeRelPath: unlessGone(state.activeRelPath),

@@ -4,6 +4,7 @@ import type { WorkspaceSnapshot } from '#shared/records/workspace';
 import { answered } from '../bridge';
 import { bumpWorkspaceEpoch } from './belonging';
 import { saveUntilClean, unsavedBuffers } from './buffers';
+import { untilMoved } from './moves-under-way';
 import type { GetState, SetState } from './slice';
 import { enqueueRendererTransition } from './transition-queue';
 import { pickInitialBookId } from './tree';
@@ -50,6 +51,8 @@ export function createTransitions(set: SetState, get: GetState): WorkspaceTransi
   function transition(commit: (isStale: () => boolean) => Promise<boolean>): Promise<boolean> {
     return enqueueRendererTransition(async (isStale) => {
       if (!globalThis.novelApi || isStale()) return false;
+      // The session and the drafts are kept by the documents' names.
+      await untilMoved();
       await get().saveWorkspaceSessionNow();
       if (isStale()) return false;
       backEndRoot = shownRoot();

@@ -99,6 +99,17 @@ test('a document deleted elsewhere can be saved once its writer was told', async
   expect(files()['一.md']).toBe('未存');
 });
 
+test('a document that was only renamed is not taken for deleted, and no text written over under its new name', async () => {
+  await state().loadFile();
+  state().edit('未存');
+  delete files()['一.md'];
+  files()['二.md'] = '别处存的';
+  await state().loadFile(true);
+  state().followRename({ workspaceRoot: '/a', pairs: [{ from: '一.md', to: '二.md' }] });
+  expect(await state().handleSave()).toBe(false);
+  expect(files()['二.md']).toBe('别处存的');
+});
+
 test.each([
   ['typed', async () => {}],
   ['typed and saved', () => state().handleSave()],

@@ -16,6 +16,8 @@ export interface PopoutFields {
   savedContent: string;
   /** The disk's version that the text is based on; over any other a save is refused. */
   contentHash?: string;
+  /** The disk has no document of this name: no version of it can be overwritten, and the next save makes it anew. */
+  isGone: boolean;
   lastSavedAt?: string;
   loading: boolean;
   saving: boolean;
@@ -69,9 +71,10 @@ export function createPopoutDocument(relPath: string) {
       if (!globalThis.novelApi || get().loading || get().error !== undefined) return false;
       set({ saving: true });
       for (;;) {
-        const { currentRelPath: relPath, content, contentHash: expectedHash, workspaceRoot } = get();
+        const { currentRelPath: relPath, content, contentHash, isGone, workspaceRoot } = get();
+        const expectedHash = isGone ? undefined : contentHash;
         const answer = await answered(novelApi!.file.write({ relPath, content, expectedHash, workspaceRoot }));
-        if (answer.ok) return written(content, expectedHash, answer.data.contentHash);
+        if (answer.ok) return written(content, contentHash, answer.data.contentHash);
         // Under a new name it is tried again: maybe only the old one was refused.
         if (get().currentRelPath === relPath) return refused(answer.error);
       }
@@ -92,6 +95,7 @@ export function createPopoutDocument(relPath: string) {
       set({
         savedContent,
         contentHash,
+        isGone: false,
         lastSavedAt: new Date().toISOString(),
         saving: false,
         error: undefined,
@@ -131,6 +135,7 @@ export function createPopoutDocument(relPath: string) {
       currentRelPath: relPath,
       content: '',
       savedContent: '',
+      isGone: false,
       loading: true,
       saving: false,
       recoveredFromDraft: false,
@@ -146,8 +151,7 @@ export function createPopoutDocument(relPath: string) {
         if (state.currentRelPath !== asked.currentRelPath) return state.loadFile(silent);
         if (!answer.ok) {
           if (state.loading) set({ loading: false, error: answer.error });
-          // Of a document that has gone no version can be overwritten: the next save makes it anew.
-          else if (isDirty(state) && answer.code === 'FILE_NOT_FOUND') set({ contentHash: undefined });
+          else if (isDirty(state) && answer.code === 'FILE_NOT_FOUND') set({ isGone: true });
           return;
         }
         const { content, contentHash, workspaceRoot } = answer.data;
@@ -156,13 +160,13 @@ export function createPopoutDocument(relPath: string) {
           // Something was saved meanwhile: only another look tells which is newer.
           if (state.contentHash !== asked.contentHash) return state.loadFile(true);
           // A save in another window has taken away the draft of this text: whoever listens writes one again.
-          // A document that had gone came back with a text that nobody has seen here, which is no version to write over.
-          if (isDirty(state) && state.content !== content) return set({ contentHash: state.contentHash ?? '' });
+          if (isDirty(state) && state.content !== content) return set({ isGone: false });
         }
         set({
           content,
           savedContent: content,
           contentHash,
+          isGone: false,
           workspaceRoot: state.workspaceRoot ?? workspaceRoot,
           loading: false,
           error: undefined,
@@ -239,7 +243,8 @@ export function createPopoutDocument(relPath: string) {
         if (state.workspaceRoot && !samePathHere(workspaceRoot, state.workspaceRoot)) return;
         const currentRelPath = applyRenamedPairsToPath(state.currentRelPath, pairs);
         if (currentRelPath === state.currentRelPath) return;
-        set({ currentRelPath });
+        // Only the old name may be gone.
+        set({ currentRelPath, isGone: false });
         // It was looked for under its old name.
         if (state.error) void state.loadFile();
       },
