@@ -15,7 +15,7 @@ import { useEditorActions } from './editor-actions';
 import { type ShownView, useNovelEditorLifecycle } from './editor-lifecycle';
 import type { EditorNotifier } from './feature-plugin';
 import { useForeshadowFeature } from './foreshadow/foreshadow-feature';
-import { jumpToLine, useFirstFocus, usePendingEditorJump } from './jumps';
+import { focusAtCaret, jumpToLine, useFirstFocus, usePendingEditorJump } from './jumps';
 import { BacklinksPanel } from './links/backlinks-panel';
 import { linkedNoteOpener, useDocumentLinks } from './links/document-links';
 import { useEntityLinksFeature } from './links/entity-links-feature';
@@ -204,7 +204,7 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
               onRename={async (fileName) =>
                 (await useWorkspaceStore.getState().renameEntry(document.relPath(), fileName)) !== null
               }
-              onFocusEditorBody={() => view.focus()}
+              onFocusEditorBody={() => focusAtCaret(view)}
               onNotify={notify}
             />,
             head,
