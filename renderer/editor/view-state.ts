@@ -24,6 +24,7 @@ export function attachViewStateTracking(
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function returnToPlace(): void {
+    forgetPageSelection(view);
     if (place.scrollTop === 0) return;
     isReturning = true;
     goTo(view, place, () => {
@@ -69,6 +70,14 @@ interface Bookmark {
   range: { head: number };
   yMargin: number;
   isSnapshot: boolean;
+}
+
+/**
+ * The page forgets what is selected in a text that it doesn't hold. The editor would take its caret to be
+ * where it left it, and what is typed next would come into the first line.
+ */
+function forgetPageSelection(view: EditorView): void {
+  (view as unknown as { observer: { clearSelectionRange(): void } }).observer.clearSelectionRange();
 }
 
 function placeOf(view: EditorView): Place {
