@@ -111,7 +111,6 @@ function DocumentSearch({ documents, shown, query, onType, onPick }: DocumentSea
   return (
     <div>
       <SearchField
-        // biome-ignore lint/a11y/noAutofocus: the writer has just asked for it.
         autoFocus
         value={query}
         placeholder="输入章节名、大纲或人物名筛选…"

@@ -34,7 +34,7 @@ export function SidebarSearchPanel({ hideHeaderInput = false }: { hideHeaderInpu
   const isSearching = useWorkspaceStore((state) => state.searchLoading) || isWaiting;
   const hasQuery = query.trim() !== '';
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever the results depend on searches again.
+  // Whatever the results depend on searches again.
   useEffect(() => {
     if (!snapshot) return;
     setIsWaiting(true);

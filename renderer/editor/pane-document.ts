@@ -16,7 +16,7 @@ export interface StandaloneBuffer {
   error?: string;
   onChange(text: string): void;
   /** Only an explicit false is a failure. */
-  onSave(): Promise<boolean | void>;
+  onSave(): Promise<unknown>;
   onRestored?(content: string, contentHash?: string): void;
   onNotify?: EditorNotifier;
 }

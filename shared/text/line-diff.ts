@@ -72,9 +72,8 @@ function diffMiddle(old: string[], now: string[]): DiffLine[] {
   const width = columns + 1;
   const common = new Uint16Array((rows + 1) * width);
   // Numbers compare many times faster than texts.
-  const numbers = new Map<string, number>();
-  const numbered = (lines: string[]) =>
-    Int32Array.from(lines, (line) => numbers.get(line) ?? (numbers.set(line, numbers.size), numbers.size - 1));
+  const numbers = new Map([...new Set([...old, ...now])].map((line, index) => [line, index]));
+  const numbered = (lines: string[]) => Int32Array.from(lines, (line) => numbers.get(line)!);
   const [oldNumbers, nowNumbers] = [numbered(old), numbered(now)];
   for (let i = rows - 1; i >= 0; i--) {
     for (let j = columns - 1; j >= 0; j--) {

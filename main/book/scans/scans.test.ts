@@ -136,7 +136,7 @@ test('the graph joins what front matter, links and mentions say', async () => {
       'other:',
       '  - 白猫',
       '---',
-      '[[苏青]]（宿敌）是[[苏青]]（师徒）。[[白猫]](' + '长'.repeat(37) + ')',
+      `[[苏青]]（宿敌）是[[苏青]]（师徒）。[[白猫]](${'长'.repeat(37)})`,
     ].join('\n'),
     '人物/苏青.md': '林海的徒弟。',
     '人物/白猫.md': '苏青养的。![[林海]]',

@@ -86,7 +86,7 @@ export function useExportSession(book: WorkspaceBook, mode: WorkspaceMode) {
   }
   const previewChanged = useEffectEvent(loadPreview);
   const scope = volumeNames?.join('\n');
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it shows what these choose.
+  // It shows what these choose.
   useEffect(() => {
     if (globalThis.novelApi) void previewChanged();
   }, [scope, titleMode]);

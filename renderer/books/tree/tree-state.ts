@@ -41,7 +41,7 @@ export function useTreeState(snapshot: WorkspaceSnapshot) {
   const bookId = useWorkspaceStore((state) => state.lastCreatedBookId ?? state.activeBookId);
   // Until then nobody knows which document is open.
   const isRestored = useWorkspaceStore((state) => !state.restoringSession);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another mode is another tree.
+  // Another mode is another tree.
   useLayoutEffect(() => {
     if (isRestored) showBook(bookId);
   }, [isRestored, mode, bookId]);
