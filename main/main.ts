@@ -1,9 +1,9 @@
 import { join } from 'node:path';
 import { APP_USER_DATA_DIR_NAME } from '#shared/app';
-import { createBrowserHost } from '../host/browser';
+import { BrowserHost } from '../host/browser';
 import packageFile from '../package.json';
 
-const host = createBrowserHost({ appVersion: packageFile.version });
+const host = new BrowserHost(packageFile.version);
 const userDataPath = process.env.QUILVANE_USER_DATA ?? join(host.getPath('appData'), APP_USER_DATA_DIR_NAME);
 host.warmUp(userDataPath).catch(() => {});
 // Only now: loading it takes a while.

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { Pipe, type Session } from './pipe';
 
-export interface BrowserOptions {
+interface BrowserOptions {
   program: string;
   /** The folder of the browser's own data. Only one browser at a time works in it. */
   profile: string;

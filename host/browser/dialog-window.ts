@@ -3,7 +3,7 @@ import type { BlankPage, OpenedPage } from './browser';
 import type { Bounds, BrowserWindow } from './window';
 
 /** A small window of the host's own, for questions that the system has no dialog for. */
-export interface DialogPage {
+interface DialogPage {
   title: string;
   width: number;
   height: number;

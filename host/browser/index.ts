@@ -15,33 +15,16 @@ import { type OpenDialogWindow, openDialogWindow } from './dialog-window';
 import { findBrowser, NO_BROWSER } from './find';
 import { BrowserWindow, type Surroundings } from './window';
 
-export interface BrowserHostOptions {
-  appVersion: string;
-}
-
-/** The desktop over an installed browser, which shows the windows and is led through a pipe. */
-export function createBrowserHost(options: BrowserHostOptions): DesktopHost & Early {
-  return new BrowserHost(options);
-}
-
-interface Early {
-  /**
-   * Starts the browser as the first thing of all, so that the rest of the program loads
-   * meanwhile; not when another instance runs. What goes wrong shows in `start`.
-   */
-  warmUp(userDataPath: string): Promise<void>;
-}
-
 /** The built program: beside the back end lie the pages and the scripts of the bridge. */
 const BUILT = fileURLToPath(new URL('..', import.meta.url));
 
 /** So often within this time (ms) the browser may end under open windows; each time a new start waits longer. */
 const RESTARTS = { most: 5, within: 20_000, pause: 300 };
 
-class BrowserHost implements DesktopHost, Early {
+/** The desktop over an installed browser, which shows the windows and is led through a pipe. */
+export class BrowserHost implements DesktopHost {
   readonly platform = process.platform;
   readonly arch = process.arch;
-  readonly appVersion: string;
   readonly runtimeVersion = process.versions.node;
   readonly isPackaged = !process.env.QUILVANE_DEV_URL;
   /** The icon is the browser's, which ends with its last window. */
@@ -63,9 +46,7 @@ class BrowserHost implements DesktopHost, Early {
     (code) => this.exit(code),
   );
 
-  constructor({ appVersion }: BrowserHostOptions) {
-    this.appVersion = appVersion;
-  }
+  constructor(readonly appVersion: string) {}
 
   get hostVersion(): string {
     return this.#browser?.version ?? '';
@@ -83,6 +64,10 @@ class BrowserHost implements DesktopHost, Early {
 
   on: DesktopHost['on'] = (notice, listener) => this.#lifecycle.on(notice, listener);
 
+  /**
+   * Starts the browser as the first thing of all, so that the rest of the program loads
+   * meanwhile; not when another instance runs. What goes wrong shows in `start`.
+   */
   async warmUp(userDataPath: string): Promise<void> {
     this.#userDataPath = userDataPath;
     if (await this.acquireInstanceLock()) this.#getBrowser().openEarly();
@@ -145,7 +130,7 @@ class BrowserHost implements DesktopHost, Early {
 
   setApplicationMenu(): void {}
 
-  readonly openDialogWindow: OpenDialogWindow = (page, parent) => {
+  readonly #openDialogWindow: OpenDialogWindow = (page, parent) => {
     const browser = this.#browser;
     if (!browser) return Promise.reject(new Error('the host has not started'));
     const window = this.#open.find((one) => one === parent);
@@ -161,9 +146,9 @@ class BrowserHost implements DesktopHost, Early {
     return (await this.#lock) !== null;
   }
 
-  readonly dialogs: Dialogs = this.#countQuestions(systemDialogs(this.openDialogWindow, isHeadless()));
+  readonly dialogs: Dialogs = this.#countQuestions(systemDialogs(this.#openDialogWindow, isHeadless()));
   readonly shell = systemShell;
-  readonly clipboard = { readText: () => readClipboardText() };
+  readonly clipboard = { readText: readClipboardText };
   readonly secrets = new KeyringSecrets();
 
   /** Knows for which windows a message is open. */

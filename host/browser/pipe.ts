@@ -3,7 +3,7 @@ import type { Readable, Writable } from 'node:stream';
 import { Notices } from '../notices';
 
 /** What the browser tells unasked: of all its protocol offers, the part that the host listens to. */
-export interface BrowserEvents {
+interface BrowserEvents {
   'Target.attachedToTarget': { sessionId: string; targetInfo: { targetId: string; type: string; url: string } };
   'Target.detachedFromTarget': { sessionId: string };
   'Inspector.targetCrashed': object;
@@ -13,15 +13,12 @@ export interface BrowserEvents {
   'Runtime.executionContextDestroyed': { executionContextId: number };
   'Runtime.executionContextsCleared': object;
   'Runtime.bindingCalled': { name: string; payload: string; executionContextId: number };
-  'Runtime.exceptionThrown': { exceptionDetails: { text: string; exception?: { description?: string } } };
   'Fetch.requestPaused': PausedRequest;
 }
 
 export interface PausedRequest {
   requestId: string;
-  frameId: string;
-  resourceType: string;
-  request: { url: string; method: string };
+  request: { url: string };
 }
 
 interface Message {

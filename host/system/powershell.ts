@@ -13,11 +13,14 @@ export function powerShell(script: string, sent: unknown = null): Required<Comma
     $sent = ConvertFrom-Json $env:QUILVANE_SENT
     ${script}`;
   return [
-    join(process.env.SystemRoot ?? 'C:\\Windows', 'System32\\WindowsPowerShell\\v1.0\\powershell.exe'),
+    windowsProgram('System32\\WindowsPowerShell\\v1.0\\powershell.exe'),
     ['-NoProfile', '-NonInteractive', '-STA', '-EncodedCommand', Buffer.from(whole, 'utf16le').toString('base64')],
     { env: { ...process.env, QUILVANE_SENT: JSON.stringify(sent) } },
   ];
 }
+
+/** A program that comes with Windows, by its path in the system's folder. */
+export const windowsProgram = (path: string) => join(process.env.SystemRoot ?? 'C:\\Windows', path);
 
 /**
  * For scripts that show windows: an unseen `$owner` that keeps them in front. It also has to be the

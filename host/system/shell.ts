@@ -1,9 +1,9 @@
 import { lstat, stat } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { Shell } from '../index';
 import { type Command, launch, run } from './command';
-import { powerShell, WINDOWS_OWNER } from './powershell';
+import { powerShell, WINDOWS_OWNER, windowsProgram } from './powershell';
 import { moveToFreedesktopTrash } from './trash';
 
 export const systemShell: Shell = {
@@ -36,8 +36,6 @@ export const systemShell: Shell = {
     if (code !== 0 || remains) throw new Error(`the system did not take ${whole} into its trash`);
   },
 };
-
-const windowsProgram = (name: string) => join(process.env.SystemRoot ?? 'C:\\Windows', name);
 
 export function openAddress(href: string, platform = process.platform): Command {
   if (platform === 'darwin') return ['open', [href]];

@@ -1,5 +1,6 @@
+import type { HostWindow } from '../../index';
 import type { Command } from '../command';
-import { showDialog, type Way } from './way';
+import { readDialog, type Way } from './way';
 
 export const macosDialogs: Way = {
   async askPaths(question, parent) {
@@ -17,10 +18,9 @@ export const macosDialogs: Way = {
   },
 };
 
-async function ask(question: unknown, parent: Parameters<typeof showDialog>[1]): Promise<unknown> {
-  const shown = await showDialog(macosCommand(question), parent);
-  if (shown && shown.code !== 0) throw new Error('the system showed no dialog');
-  return shown && JSON.parse(shown.output);
+async function ask(question: unknown, parent: HostWindow | null): Promise<unknown> {
+  const answer = await readDialog(macosCommand(question), parent);
+  return answer === null ? null : JSON.parse(answer);
 }
 
 /** The question is an argument of the script, never a part of it. */

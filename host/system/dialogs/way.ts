@@ -37,5 +37,12 @@ export async function showDialog(
   }
 }
 
+/** The same where any failure means that there was no dialog: it rejects then, and else answers what was printed. */
+export async function readDialog(command: Command, parent: HostWindow | null): Promise<string | null> {
+  const shown = await showDialog(command, parent);
+  if (shown && shown.code !== 0) throw new Error('the system showed no dialog');
+  return shown?.output ?? null;
+}
+
 /** Message and detail as one plain text. */
 export const wholeText = ({ message, detail }: MessageOptions) => (detail ? `${message}\n\n${detail}` : message);

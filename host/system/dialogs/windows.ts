@@ -1,21 +1,18 @@
 import type { MessageOptions } from '../../index';
 import type { Command } from '../command';
 import { powerShell, WINDOWS_OWNER } from '../powershell';
-import { type PathQuestion, showDialog, type Way, wholeText } from './way';
+import { type PathQuestion, readDialog, type Way, wholeText } from './way';
 
 export const windowsDialogs: Way = {
   async askPaths(question, parent) {
-    const shown = await showDialog(windowsPaths(question), parent);
-    if (shown && shown.code !== 0) throw new Error('the system showed no dialog');
-    return shown?.output ? shown.output.split('\n') : [];
+    const paths = await readDialog(windowsPaths(question), parent);
+    return paths ? paths.split('\n') : [];
   },
 
   /** The system's message takes no labels, so it can only tell something. */
   async askButton(question, parent) {
     if (question.buttons.length > 1) throw new Error('the system labels buttons by itself');
-    const shown = await showDialog(windowsMessage(question), parent);
-    if (shown && shown.code !== 0) throw new Error('the system showed no dialog');
-    return shown && 0;
+    return (await readDialog(windowsMessage(question), parent)) === null ? null : 0;
   },
 };
 
@@ -46,7 +43,7 @@ export const windowsPaths = ({ kind, title, filters, multiple, folder, name }: P
     },
   );
 
-export const windowsMessage = (question: MessageOptions): Command =>
+const windowsMessage = (question: MessageOptions): Command =>
   powerShell(
     `${WINDOWS_OWNER}
     [Windows.Forms.MessageBox]::Show($owner, $sent.text, $sent.title, 'OK', $sent.icon)`,
