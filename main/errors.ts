@@ -1,5 +1,3 @@
-export { BookConfigValidationError } from '#shared/book-validation';
-
 /**
  * A request that the back end refuses: for a path, a window's rights, the state of the workspace
  * or the data of a book. The code names the reason, the message is what the writer reads.

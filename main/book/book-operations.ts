@@ -1,8 +1,8 @@
+import { BookConfigValidationError } from '#shared/book-validation';
 import { gatherBookIndex } from '#shared/gather-book-index';
 import { succeeded } from '#shared/ipc';
 import type { BookPreferences } from '#shared/records/book';
 import { isPlainObject, withoutUndefined } from '#shared/values';
-import { BookConfigValidationError } from '../errors';
 import type { IpcRegistry } from '../ipc';
 import { resolveAuthorizedScopedBook, type ScopedBook } from '../workspace';
 import { type ExpansionServices, registerExpansionIpcHandlers } from './expansion-operations';

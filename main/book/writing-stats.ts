@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import type { BookWritingStats } from '#shared/records/book';
+import { formatLocalTimestamp } from '#shared/text/creation-log';
 import { isPlainObject } from '#shared/values';
 import { atomicWriteJson } from '../atomic-write';
 import type { ScopedBook } from '../workspace';
@@ -23,7 +24,7 @@ export class WritingStats {
     private readonly path: string,
   ) {}
 
-  async read(book: ScopedBook, date = formatLocalDate(new Date())): Promise<BookWritingStats> {
+  async read(book: ScopedBook, date = formatLocalTimestamp().slice(0, 'YYYY-MM-DD'.length)): Promise<BookWritingStats> {
     const { wordCount: total } = await this.scans.countBook(book.bookRoot);
     const baseline = this.#remember(book.bookRoot, date, total);
     const goal = readDailyWordGoal(book.bookRoot);
@@ -85,9 +86,4 @@ function readDailyWordGoal(bookRoot: string): number {
   } catch {
     return createDefaultBookPrefs().dailyWordGoal;
   }
-}
-
-function formatLocalDate(time: Date): string {
-  const two = (part: number) => String(part).padStart(2, '0');
-  return `${time.getFullYear()}-${two(time.getMonth() + 1)}-${two(time.getDate())}`;
 }

@@ -11,10 +11,11 @@ import {
 } from 'node:fs';
 import { dirname, join, resolve, sep } from 'node:path';
 import { BOOK_CONFIG_DIR, MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { BookConfigValidationError } from '#shared/book-validation';
 import { compareText } from '#shared/name-order';
 import { computeLineDiff, type LineDiffResult } from '#shared/text/line-diff';
 import { atomicWriteFile, jsonText } from '../atomic-write';
-import { BookConfigValidationError, SandboxError } from '../errors';
+import { SandboxError } from '../errors';
 import {
   assertExistingAncestorsInside,
   assertNoSymlinkInChain,

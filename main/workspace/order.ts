@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
-import { BOOK_CONFIG_DIR, MANUSCRIPT_DIR_NAME, ORDER_CONFIG_FILENAME } from '#shared/book-folder';
-import { assertNonEmptyString } from '#shared/book-validation';
+import { BOOK_CONFIG_DIR, MANUSCRIPT_DIR_NAME, ORDER_CONFIG_FILENAME, OUTLINE_DIR_NAME } from '#shared/book-folder';
+import { assertNonEmptyString, BookConfigValidationError } from '#shared/book-validation';
 import { compareNames } from '#shared/name-order';
 import { isSameOrBelow } from '#shared/renames';
 import { isPlainObject } from '#shared/values';
 import { keepBadCopy } from '../atomic-write';
-import { BookConfigValidationError, SandboxError } from '../errors';
+import { SandboxError } from '../errors';
 import { readBookConfigJson, resolveBookConfigFile, writeBookConfigJson } from './book-files';
 
 /** The order that the writer gave to the entries of a book's folders, kept in its order.json. */
@@ -105,7 +105,13 @@ export function isPlainName(name: string): boolean {
 }
 
 /** How the book's own folders stand while the writer gave no order. */
-const DEFAULT_BOOK_ROOT_FOLDER_PRIORITY: readonly string[] = [MANUSCRIPT_DIR_NAME, '大纲', '人物', '设定', '资料'];
+const DEFAULT_BOOK_ROOT_FOLDER_PRIORITY: readonly string[] = [
+  MANUSCRIPT_DIR_NAME,
+  OUTLINE_DIR_NAME,
+  '人物',
+  '设定',
+  '资料',
+];
 
 /**
  * The entries in the order in which they are shown: those that the writer's list names first, then

@@ -8,6 +8,7 @@ import {
   DEFAULT_LOG_TEMPLATE,
   DEFAULT_MEMORY_TEMPLATE,
   MANUSCRIPT_DIR_NAME,
+  OUTLINE_DIR_NAME,
 } from '#shared/book-folder';
 import type { WorkspaceBook } from '#shared/records/workspace';
 import { jsonText } from '../atomic-write';
@@ -18,7 +19,7 @@ import { detectWorkspaceMode, isIgnoredVaultFolder, resolveExistingDir } from '.
 import { assertSafePathInput } from './paths/path-guards';
 import { isStrictlyInside, realPath } from './paths/paths';
 
-const BOOK_SCAFFOLD_FOLDERS: readonly string[] = [MANUSCRIPT_DIR_NAME, '大纲', '人物', '设定'];
+const BOOK_SCAFFOLD_FOLDERS: readonly string[] = [MANUSCRIPT_DIR_NAME, OUTLINE_DIR_NAME, '人物', '设定'];
 
 const NEW_BOOK_PRESET_SUBFOLDERS = [
   '大纲/卷纲一',

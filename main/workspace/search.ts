@@ -1,5 +1,6 @@
 import { readFileSync, statSync } from 'node:fs';
-import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { MANUSCRIPT_DIR_NAME, OUTLINE_DIR_NAME } from '#shared/book-folder';
+import { ENTITY_FOLDERS } from '#shared/book-index';
 import { compareNames } from '#shared/name-order';
 import type { SearchCategory, WorkspaceSearchMatch } from '#shared/records/workspace';
 import { splitsCharacter } from '#shared/text/cut';
@@ -10,7 +11,6 @@ import { MAX_READ_BYTES } from './paths/targets';
 
 const MAX_SEARCH_MATCHES = 300;
 const MAX_LINE_PREVIEW_CHARS = 240;
-const LORE_FOLDER_NAMES = ['人物', '人设', '角色', '设定', '世界观', '资料'];
 
 /**
  * Finds a text in the Markdown files of the workspace, or of the book with the given id or title,
@@ -61,10 +61,10 @@ export async function searchWorkspaceFiles(
 
 /** By the first folder of the path inside the book. */
 function classifySearchCategory(bookRelPath: string): SearchCategory {
-  const folder = bookRelPath.slice(0, Math.max(0, bookRelPath.indexOf('/')));
+  const folder = bookRelPath.split('/', 1)[0]!;
   if (folder === MANUSCRIPT_DIR_NAME) return 'manuscript';
-  if (folder === '大纲') return 'outline';
-  return LORE_FOLDER_NAMES.includes(folder) ? 'lore' : 'other';
+  if (folder === OUTLINE_DIR_NAME) return 'outline';
+  return ENTITY_FOLDERS.includes(folder) ? 'lore' : 'other';
 }
 
 type LineMatch = ReturnType<typeof clipMatchedLine> & { lineNumber: number };

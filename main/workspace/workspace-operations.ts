@@ -114,10 +114,8 @@ export function registerWorkspaceIpcHandlers(ipc: IpcRegistry, services: Workspa
         result.dirRelPath,
         result.renamed,
       );
-      if (result.renamed.length > 0) {
-        hooks.onChaptersNormalized(root, realBook, result.dirRelPath, result.renamed);
-        hooks.onEntriesBatchRenamed(root, renamedRelPaths);
-      }
+      hooks.onChaptersNormalized(root, realBook, result.dirRelPath, result.renamed);
+      hooks.onEntriesBatchRenamed(root, renamedRelPaths);
       return { result, snapshot: await buildWorkspaceSnapshot(root), renamedRelPaths };
     },
   });

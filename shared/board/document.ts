@@ -15,16 +15,18 @@ export const DEFAULT_MAIN_PAGE_ID = 'page-main';
 export const DEFAULT_MAIN_PAGE_NAME = '主故事线';
 
 export function createEmptyBoard(updatedAt = new Date().toISOString()): BoardDocument {
-  const page: CanvasPage = {
-    id: DEFAULT_MAIN_PAGE_ID,
-    name: DEFAULT_MAIN_PAGE_NAME,
-    edgeStyle: 'polyline',
-    frames: [],
-    placements: [],
-    edges: [],
-  };
+  const page = createEmptyPage(DEFAULT_MAIN_PAGE_ID, DEFAULT_MAIN_PAGE_NAME);
   return { version: 3, updatedAt, activePageId: page.id, pages: [page] };
 }
+
+export const createEmptyPage = (id: string, name: string): CanvasPage => ({
+  id,
+  name,
+  edgeStyle: 'polyline',
+  frames: [],
+  placements: [],
+  edges: [],
+});
 
 /**
  * A fresh board of the known fields, or the failure of the first wrong one. Edges that have lost an

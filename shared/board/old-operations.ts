@@ -2,6 +2,7 @@ import { normalizeCardColor } from '../card-color';
 import type { BoardDocument, BoardPatchOp, BoardPosition, BoardSize, CanvasPage } from '../records/board';
 import { withoutUndefined } from '../values';
 import { carried, invalidPatch, removePlacementFromPage, upsertById } from './changes';
+import { createEmptyPage } from './document';
 
 /**
  * The operations of older boards in terms of today's: nodes and cards are placements or frames, and
@@ -120,14 +121,7 @@ interface CurvePoint {
   value: number;
 }
 
-const curvePage = (seriesId: string, name = seriesId): CanvasPage => ({
-  id: curvePageId(seriesId),
-  name,
-  edgeStyle: 'polyline',
-  frames: [],
-  placements: [],
-  edges: [],
-});
+const curvePage = (seriesId: string, name = seriesId) => createEmptyPage(curvePageId(seriesId), name);
 
 const placePoint = ({ id, value }: CurvePoint, column: number) => ({
   id: `curve-${id}`,

@@ -1,5 +1,6 @@
 import {
   assertUniqueIds,
+  createEmptyPage,
   firstOfEachId,
   readEdgeStyle,
   readEdges,
@@ -84,7 +85,7 @@ export function migrateBoardV2ToV3(
 }
 
 function migratePage({ id, name, edgeStyle, nodes, edges }: PageV2, cards: CardMaker): CanvasPage {
-  const page: CanvasPage = { id, name, edgeStyle, frames: [], placements: [], edges: [] };
+  const page = { ...createEmptyPage(id, name), edgeStyle };
   const byId = new Map(nodes.map((node) => [node.id, node]));
   const connected = new Set(edges.flatMap((edge) => [edge.source, edge.target]));
   const placementIds = new Set<string>();

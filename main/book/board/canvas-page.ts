@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { validateBoardV3 } from '#shared/board/document';
+import { createEmptyPage, validateBoardV3 } from '#shared/board/document';
 import { normalizeCardColor } from '#shared/card-color';
 import type { BoardPosition, CanvasPage, StoryEdge } from '#shared/records/board';
 import { type BookCard, MAX_CARD_TITLE_CHARS } from '#shared/records/cards';
@@ -24,14 +24,8 @@ export function pageFromCanvas(
   existingCards: readonly BookCard[],
 ): { page: CanvasPage; cards: BookCard[] } {
   const now = new Date().toISOString();
-  const page: CanvasPage = {
-    id: CANVAS_IMPORT_PAGE_PREFIX + file,
-    name: cutText(trimmedText(file.replace(/\.canvas$/, '')) ?? file.trim(), MAX_CARD_TITLE_CHARS),
-    edgeStyle: 'polyline',
-    frames: [],
-    placements: [],
-    edges: [],
-  };
+  const name = cutText(trimmedText(file.replace(/\.canvas$/, '')) ?? file.trim(), MAX_CARD_TITLE_CHARS);
+  const page = createEmptyPage(CANVAS_IMPORT_PAGE_PREFIX + file, name);
   const cards: BookCard[] = [];
   const cardIds = new Set(existingCards.map((card) => card.id));
   const nodeKeys = new Set<string>();

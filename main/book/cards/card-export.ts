@@ -1,6 +1,6 @@
 import { closeSync, mkdirSync, openSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { DEFAULT_MATERIAL_FOLDERS, MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { DEFAULT_MATERIAL_FOLDERS, MANUSCRIPT_DIR_NAME, OUTLINE_DIR_NAME } from '#shared/book-folder';
 import { cardFileName } from '#shared/card-file-name';
 import { isAbsolutePath } from '#shared/document-file';
 import { type CardExportRequest, type CardExportResult, MAX_CARD_CONTENT_CHARS } from '#shared/records/cards';
@@ -16,7 +16,6 @@ import {
 import { readCardText, readCardTitle } from './card-validation';
 import { cardNotFound, readBookCards, upsertBookCard } from './cards';
 
-const DEFAULT_EXPORT_DIR = '大纲';
 const MAX_DIRECT_EXPORT_MD_CHARS = 500_000;
 const MAX_NAME_ATTEMPTS = 1000;
 
@@ -55,7 +54,7 @@ export function exportBookCardToMarkdown(bookRoot: string, request: CardExportRe
 
 /** A folder below one of the book's folders for notes, with "/" between the segments. */
 function validateCardExportTargetDir(targetDir?: string): string {
-  if (!targetDir?.trim()) return DEFAULT_EXPORT_DIR;
+  if (!targetDir?.trim()) return OUTLINE_DIR_NAME;
   assertSafePathInput(targetDir, '导出目录');
   if (isAbsolutePath(targetDir)) {
     throw new SandboxError('INVALID_PATH', '导出目录必须是相对路径');

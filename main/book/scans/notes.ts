@@ -4,7 +4,7 @@ import {
   DEFAULT_MATERIAL_FOLDERS,
   MANUSCRIPT_DIR_NAME,
 } from '#shared/book-folder';
-import { stripDocExtension } from '#shared/document-file';
+import { documentTitle } from '#shared/document-file';
 import { classifyMaterialKind, isMaterialKind } from '#shared/material-kind';
 import { compareText } from '#shared/name-order';
 import type { BookNote, NoteKind } from '#shared/records/book';
@@ -36,7 +36,7 @@ export function collectNotes(bookRoot: string, folders: readonly BookFile[], ski
 }
 
 export function describeNote(book: ScopedBook, { bookRelPath }: BookFile, facts: BookNoteFacts): BookNote {
-  const name = stripDocExtension(bookRelPath.slice(bookRelPath.lastIndexOf('/') + 1));
+  const name = documentTitle(bookRelPath);
   return {
     relPath: fromWorkspace(book, bookRelPath),
     bookRelPath,

@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { dirname, isAbsolute, join, normalize } from 'node:path';
 import { BOOK_CONFIG_DIR, BOOK_PREFS_FILENAME } from '#shared/book-folder';
+import { BookConfigValidationError } from '#shared/book-validation';
 import {
   type BookshelfEntry,
   type CoverPresetId,
@@ -20,7 +21,7 @@ import {
 } from '#shared/records/bookshelf';
 import { atomicWriteFile } from '../../atomic-write';
 import { readBookPrefs, writeBookPrefs } from '../../book';
-import { BookConfigValidationError, SandboxError } from '../../errors';
+import { SandboxError } from '../../errors';
 import { readStart, resolveBookConfigFile } from '../book-files';
 import { resolveExistingDir } from '../modes';
 import { assertNoSymlinkInChain, assertSafePathInput } from '../paths/path-guards';
