@@ -1,5 +1,6 @@
 import { EditorView } from '@codemirror/view';
 import type { ViewState } from '#shared/records/workspace';
+import { onLeaving } from '../state/held-back-edits';
 import { samePathHere } from '../state/workspace-path';
 import { useWorkspaceStore } from '../state/workspace-store';
 
@@ -34,6 +35,7 @@ export function attachViewStateTracking(
 
   function remember(): void {
     clearTimeout(timer);
+    timer = undefined;
     if (!relPathNow || !samePathHere(workspaceRoot, getState().snapshot?.workspaceRoot)) return;
     const { anchor, head } = view.state.selection.main;
     getState().setViewState(relPathNow(), { anchor, head, ...place });
@@ -49,8 +51,13 @@ export function attachViewStateTracking(
   for (const event of events) scrollDOM.addEventListener(event, moved, { passive: true });
   // The layout takes a tab in the background out of the page, which scrolls it to its top.
   view.dom.append(Object.assign(document.createElement('page-arrival'), { hidden: true, onArrival: returnToPlace }));
+  // When this view ends with its workspace, the session has been kept already.
+  const stopLeaving = onLeaving(async () => {
+    if (timer !== undefined) remember();
+  });
   return () => {
     for (const event of events) scrollDOM.removeEventListener(event, moved);
+    stopLeaving();
     remember();
   };
 }

@@ -113,6 +113,14 @@ test('of two documents chosen for the place beside the text the last one shows, 
   expect(state().compareRelPath).toBe('正文/1.md');
 });
 
+test('a search that was left behind with its book does not go on for ever', async () => {
+  void state().runSearch('雨');
+  expect(state().searchLoading).toBe(true);
+  await state().openWorkspace('/b');
+  await backEnd.answer('workspace:search', []);
+  expect(state().searchLoading).toBe(false);
+});
+
 test('a refresh answered by another workspace changes nothing', async () => {
   backEnd.root = '/b';
   await state().refreshWorkspace();

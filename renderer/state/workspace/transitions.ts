@@ -23,6 +23,7 @@ const createEmptyBuffersReset = ({ unsavedModal }: WorkspaceFields) => ({
   recoverableDrafts: [],
   viewStates: {},
   searchResults: [],
+  searchLoading: false,
   // A question about documents that are gone; whether the window may close has to be answered all the same.
   unsavedModal: unsavedModal?.action.kind === 'close-window' ? unsavedModal : null,
 });
