@@ -2,6 +2,7 @@ import './card-dialogs.css';
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { FileText } from '#icon/FileText';
 import { cardFileName } from '#shared/card-file-name';
+import { FieldError } from '../controls/error-note';
 import { FlatSelect } from '../controls/flat-select';
 import { FormActions } from '../controls/form-actions';
 import { ModalShell } from '../controls/modal-shell';
@@ -135,11 +136,7 @@ export function ExportCardToDocModal({ target, isPopout = false, onClose }: Expo
           disabled={submitting}
           onChange={setOpensAfter}
         />
-        {error && (
-          <p className="field-error" role="alert">
-            {error}
-          </p>
-        )}
+        <FieldError>{error}</FieldError>
       </form>
     </ModalShell>
   );

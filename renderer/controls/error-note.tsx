@@ -9,3 +9,11 @@ export const ErrorNote = ({ children: message }: { children: ReactNode }) =>
       <span>{message}</span>
     </p>
   );
+
+/** What is wrong with a form or one of its fields, below it; nothing without a message. */
+export const FieldError = ({ children: message }: { children: ReactNode }) =>
+  message && (
+    <p className="field-error" role="alert">
+      {message}
+    </p>
+  );

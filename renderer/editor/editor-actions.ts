@@ -3,6 +3,7 @@ import { type KeyboardEvent, useEffect, useEffectEvent, useId } from 'react';
 import type { ExpansionSyntaxOptions } from '#shared/records/expansion';
 import { cleanMarkdownForPureCopy } from '#shared/text/clean-text';
 import { countNovelNetWords } from '#shared/text/net-words';
+import { formatCount } from '../controls/count';
 import { useAssistantDraftStore } from '../state/assistant-draft-store';
 import { registerActiveEditorHandlers } from '../state/editor-prefs';
 import { useWorkspaceStore } from '../state/workspace-store';
@@ -31,7 +32,7 @@ export function useEditorActions(options: EditorActionsOptions) {
   async function copyPureManuscript(): Promise<void> {
     const text = cleanMarkdownForPureCopy(document.buffer()?.content, options.expansion);
     if (!text) return notify('当前文档清洗后为空，未复制。');
-    const words = countNovelNetWords(text).toLocaleString('zh-CN');
+    const words = formatCount(countNovelNetWords(text));
     const copied = await copyTextToClipboard(text);
     notify(copied ? `已复制纯净正文（${words} 字）` : '写入剪贴板失败，请检查系统剪贴板权限。');
   }

@@ -10,6 +10,7 @@ import { MagicWand } from '#icon/MagicWand';
 import { ShieldCheck } from '#icon/ShieldCheck';
 import { TextIndent } from '#icon/TextIndent';
 import { stripDocExtension } from '#shared/document-file';
+import { formatCount } from '../controls/count';
 import { formatShortcut } from '../controls/shortcut';
 import { useAssistantStore } from '../state/assistant-store';
 import { samePathHere } from '../state/workspace-path';
@@ -56,7 +57,7 @@ function CompactBar({ relPath, localToast, netWords, dirty, saving, onCopyPureMa
       <Breadcrumb relPath={relPath} />
       {localToast && <span role="status">{localToast}</span>}
       <div className="subbar-end">
-        <span className="count">{netWords.toLocaleString('zh-CN')} 字</span>
+        <span className="count">{formatCount(netWords)} 字</span>
         <button
           type="button"
           className="tool"
@@ -161,7 +162,7 @@ function FullBar(props: EditorSubbarProps) {
         )}
         <span className="save-state">
           <i className="line" />
-          <span className="count">{props.netWords.toLocaleString('zh-CN')} 字</span>
+          <span className="count">{formatCount(props.netWords)} 字</span>
           <SaveState {...props} />
         </span>
       </div>

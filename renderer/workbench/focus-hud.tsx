@@ -2,10 +2,11 @@ import './focus-mode.css';
 import { useEffect, useState } from 'react';
 import { CornersIn } from '#icon/CornersIn';
 import type { WorkspaceBook } from '#shared/records/workspace';
+import { formatCount } from '../controls/count';
 import { formatShortcut } from '../controls/shortcut';
 import { useOpenDocumentNetWords } from '../editor/net-words';
 import { useWorkspaceStore } from '../state/workspace-store';
-import { formatCount, useWritingStats } from './word-counts';
+import { useWritingStats } from './writing-stats';
 
 const NOTICE_MS = 2800;
 

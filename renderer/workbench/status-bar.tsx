@@ -2,10 +2,11 @@ import './status-bar.css';
 import { Chalkboard } from '#icon/Chalkboard';
 import { Lock } from '#icon/Lock';
 import type { WorkspaceBook } from '#shared/records/workspace';
+import { formatCount } from '../controls/count';
 import { formatShortcut } from '../controls/shortcut';
 import { useOpenDocumentNetWords } from '../editor/net-words';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
-import { formatCount, useWritingStats } from './word-counts';
+import { useWritingStats } from './writing-stats';
 
 const MODES = { vault: '多书总书库', 'single-book': '单书专享模式' };
 

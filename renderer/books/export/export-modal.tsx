@@ -6,6 +6,7 @@ import { Export } from '#icon/Export';
 import type { ExportFormat } from '#shared/records/export';
 import type { ExportTitleMode } from '#shared/records/settings';
 import type { WorkspaceBook, WorkspaceMode } from '#shared/records/workspace';
+import { formatCount } from '../../controls/count';
 import { ErrorNote } from '../../controls/error-note';
 import { FlatSelect } from '../../controls/flat-select';
 import { ModalShell } from '../../controls/modal-shell';
@@ -121,8 +122,7 @@ function ExportForm({ book, mode, author, setAuthor, format, setFormat }: Export
         {!session.isWholeBook && <Volumes session={session} />}
         <div className="field">
           <span className="field-label">
-            即将导出的章节顺序预览（共 {preview?.chapterCount ?? 0} 章 /{' '}
-            {(preview?.wordCount ?? 0).toLocaleString('zh-CN')} 字）
+            即将导出的章节顺序预览（共 {preview?.chapterCount ?? 0} 章 / {formatCount(preview?.wordCount ?? 0)} 字）
             <button
               type="button"
               className="tool is-inline"
@@ -143,8 +143,7 @@ function ExportForm({ book, mode, author, setAuthor, format, setFormat }: Export
           <div className="banner is-success" role="status">
             <CheckCircle className="icon" />
             <span>
-              导出完成：{result.volumeCount} 卷 / {result.chapterCount} 章 / {result.wordCount.toLocaleString('zh-CN')}{' '}
-              字
+              导出完成：{result.volumeCount} 卷 / {result.chapterCount} 章 / {formatCount(result.wordCount)} 字
               <br />
               <PathToken title={result.outputPath}>{result.outputPath}</PathToken>
             </span>

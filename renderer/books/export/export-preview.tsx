@@ -1,6 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import type { ExportPreview, ExportPreviewChapter } from '#shared/records/export';
+import { formatCount } from '../../controls/count';
 import { useWorkspaceStore } from '../../state/workspace-store';
 
 interface ChapterListProps {
@@ -69,7 +70,7 @@ function Chapter({ chapter, index, top, relPath, hasVolumes, dirtyPopouts }: Cha
         </span>
       )}
       {hasVolumes && <small>{chapter.volumeTitle}</small>}
-      <small className="chapter-words">{chapter.wordCount.toLocaleString('zh-CN')} 字</small>
+      <small className="chapter-words">{formatCount(chapter.wordCount)} 字</small>
     </li>
   );
 }

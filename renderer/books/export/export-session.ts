@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import type { ExportFormat, ExportPreview, ExportResult, ExportVolumeChoice } from '#shared/records/export';
 import type { ExportTitleMode } from '#shared/records/settings';
 import type { WorkspaceBook, WorkspaceMode } from '#shared/records/workspace';
+import { formatCount } from '../../controls/count';
 import { answered, newestOnly } from '../../state/bridge';
 import { toWorkspaceRelPath } from '../../state/workspace-path';
 import { useWorkspaceStore } from '../../state/workspace-store';
@@ -118,7 +119,7 @@ export function useExportSession(book: WorkspaceBook, mode: WorkspaceMode) {
     const { chapterCount, wordCount } = answer.data;
     setResult(answer.data);
     setUnsaved([]);
-    store().flashStatus(`导出成功：共 ${chapterCount} 章（${wordCount.toLocaleString('zh-CN')} 字）`);
+    store().flashStatus(`导出成功：共 ${chapterCount} 章（${formatCount(wordCount)} 字）`);
   }
 
   /** The same, unless there is something to ask first. */

@@ -6,6 +6,7 @@ import { PlugsConnected } from '#icon/PlugsConnected';
 import { Stack } from '#icon/Stack';
 import { X } from '#icon/X';
 import { useDismissal } from '../../controls/dismissal';
+import { FieldError } from '../../controls/error-note';
 import { ModalShell } from '../../controls/modal-shell';
 import { MinimalCheck } from '../../controls/switches';
 import { useSettingsStore } from '../../state/settings-store';
@@ -216,11 +217,7 @@ function KnowledgeList({ knowledge, hasBook }: { knowledge: ReturnType<typeof us
   }
   return (
     <div className="knowledge-list">
-      {error && (
-        <p className="field-error" role="alert">
-          {error}
-        </p>
-      )}
+      <FieldError>{error}</FieldError>
       {group('外部知识库直连', connectors, connectorKindShortLabel, knowledge.toggleConnector)}
       {group('本地参考书架', mounts, ({ docCount }) => `${docCount} 份`, knowledge.toggleMount)}
     </div>

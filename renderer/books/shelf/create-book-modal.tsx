@@ -6,6 +6,7 @@ import { X } from '#icon/X';
 import type { NovelApi } from '#shared/bridge';
 import type { IpcResult } from '#shared/ipc';
 import type { BookshelfCatalog, CreatedBookshelfBook, PickedPath } from '#shared/records/bookshelf';
+import { FieldError } from '../../controls/error-note';
 import { FormActions } from '../../controls/form-actions';
 import { ModalShell } from '../../controls/modal-shell';
 import { answered } from '../../state/bridge';
@@ -208,11 +209,7 @@ function OpenModal({ onClose, onCreated, ...vaults }: CreateBookModalProps) {
           </div>
         )}
 
-        {error && (
-          <p className="field-error" role="alert">
-            {error}
-          </p>
-        )}
+        <FieldError>{error}</FieldError>
       </form>
     </ModalShell>
   );

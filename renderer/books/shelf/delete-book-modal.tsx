@@ -4,6 +4,8 @@ import { Info } from '#icon/Info';
 import { Trash } from '#icon/Trash';
 import { Warning } from '#icon/Warning';
 import type { BookshelfEntry, DeletedBook } from '#shared/records/bookshelf';
+import { formatCount } from '../../controls/count';
+import { FieldError } from '../../controls/error-note';
 import { FormActions } from '../../controls/form-actions';
 import { ModalShell } from '../../controls/modal-shell';
 import { answered } from '../../state/bridge';
@@ -34,7 +36,7 @@ function OpenModal({
   // Words that were not counted yet may be a whole novel.
   const needsTitle = entry.wordCount > 0 || entry.counting === true;
   const canConfirm = !submitting && (!needsTitle || typed.trim() === title);
-  const words = `${entry.counting ? '…' : entry.wordCount.toLocaleString('zh-CN')} 字`;
+  const words = `${entry.counting ? '…' : formatCount(entry.wordCount)} 字`;
   const chapters = `${entry.chapterCount} 章`;
 
   async function confirm(event: FormEvent) {
@@ -121,11 +123,7 @@ function OpenModal({
             提示：若仅想从书架列表隐藏而保留磁盘文件夹，请使用菜单中的「从书架移除（不删文件）」。
           </p>
         )}
-        {error && (
-          <p className="field-error" role="alert">
-            {error}
-          </p>
-        )}
+        <FieldError>{error}</FieldError>
       </form>
     </ModalShell>
   );

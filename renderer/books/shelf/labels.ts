@@ -1,8 +1,9 @@
 import type { KbConnectorStatus } from '#shared/records/connectors';
+import { formatCount } from '../../controls/count';
 
 /** "9,999 字", "1.2 万字". */
 export const formatNetWordCount = (words: number): string =>
-  words >= 10_000 ? `${(words / 10_000).toFixed(1)} 万字` : `${words.toLocaleString('zh-CN')} 字`;
+  words >= 10_000 ? `${(words / 10_000).toFixed(1)} 万字` : `${formatCount(words)} 字`;
 
 /** The last name of a path, whichever way its slashes lean. */
 export const getPathBaseName = (path: string): string => path.split(/[\\/]+/).findLast((name) => name !== '') ?? path;

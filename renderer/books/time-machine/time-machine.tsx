@@ -13,6 +13,7 @@ import {
 import { ClockCounterClockwise } from '#icon/ClockCounterClockwise';
 import { X } from '#icon/X';
 import type { TimeMachineSnapshot, TimeMachineSnapshotContent } from '#shared/records/time-machine';
+import { formatCount } from '../../controls/count';
 import { useDismissal } from '../../controls/dismissal';
 import { formatRelativeTime } from '../../controls/relative-time';
 import { copyTextToClipboard } from '../../editor/clipboard';
@@ -254,7 +255,7 @@ const VersionList = memo(function VersionList({ versions, selectedId, onSelect }
                 </span>
               </b>
               <span>{formatRelativeTime(createdAt)}</span>
-              <span>{wordCount.toLocaleString('zh-CN')} 字</span>
+              <span>{formatCount(wordCount)} 字</span>
               <span>{clock.format(new Date(createdAt))}</span>
             </button>
           ))}

@@ -9,6 +9,7 @@ import { Scissors } from '#icon/Scissors';
 import { UserPlus } from '#icon/UserPlus';
 import { EDITOR_MARK_COLORS, type EditorMarkColor, stripInlineColorTags } from '#shared/text/color-marks';
 import { countNovelNetWords } from '#shared/text/net-words';
+import { formatCount } from '../../controls/count';
 import { copyTextToClipboard } from '../clipboard';
 import { applyColorMarkInView } from '../extensions/color-marks';
 import { sliceWithColors } from '../extensions/color-tags';
@@ -95,7 +96,7 @@ export function SelectionFloatingBar({ menu, quickActions, onClose, onNotify, ..
       onClose={onClose}
     >
       <div className="selection-head">
-        <span>已选 {countNovelNetWords(text).toLocaleString('zh-CN')} 字</span>
+        <span>已选 {formatCount(countNovelNetWords(text))} 字</span>
         <ColorMarks view={view} />
       </div>
       <HeadingLevels view={view} label="段落字号" />

@@ -3,6 +3,7 @@ import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { FilePlus } from '#icon/FilePlus';
 import { FolderOpen } from '#icon/FolderOpen';
 import type { WorkspaceBook, WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
+import { FieldError } from '../../controls/error-note';
 import { FormActions } from '../../controls/form-actions';
 import { ModalShell } from '../../controls/modal-shell';
 import {
@@ -138,11 +139,7 @@ function OpenModal({ request }: { request: CreateDocRequest }) {
               setSubmitError(null);
             }}
           />
-          {shownError && (
-            <p className="field-error" role="alert">
-              {shownError}
-            </p>
-          )}
+          <FieldError>{shownError}</FieldError>
         </label>
       </form>
     </ModalShell>

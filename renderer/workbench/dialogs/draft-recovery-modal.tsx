@@ -2,11 +2,11 @@ import { useState } from 'react';
 import { Trash } from '#icon/Trash';
 import { Warning } from '#icon/Warning';
 import type { DraftRecoveryEntry } from '#shared/records/drafts';
+import { formatCount } from '../../controls/count';
 import { ErrorNote } from '../../controls/error-note';
 import { ModalShell } from '../../controls/modal-shell';
 import { formatRelativeTime } from '../../controls/relative-time';
 import { useWorkspaceStore } from '../../state/workspace-store';
-import { formatCount } from '../word-counts';
 import { DocumentList } from './document-list';
 import { useOneChoice } from './one-choice';
 

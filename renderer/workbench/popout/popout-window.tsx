@@ -6,6 +6,7 @@ import { ClockCounterClockwise } from '#icon/ClockCounterClockwise';
 import { FileText } from '#icon/FileText';
 import { APP_NAME } from '#shared/app';
 import { documentTitle, stripDocExtension } from '#shared/document-file';
+import { formatCount } from '../../controls/count';
 import { NovelEditorPane } from '../../editor/editor-pane';
 import { saveHeldBackEdits } from '../../state/held-back-edits';
 import { type UnsavedModal, useWorkspaceStore } from '../../state/workspace-store';
@@ -13,7 +14,6 @@ import { UnsavedChangesDialog } from '../dialogs/unsaved-changes-dialog';
 import { ErrorBanner } from '../error-banner';
 import { QuitLock } from '../quit-lock';
 import { keepCaret, useFocusReturn } from '../text-focus';
-import { formatCount } from '../word-counts';
 import { createPopoutDocument, isDirty, type PopoutDocument } from './popout-document';
 import { usePopoutFileSync } from './popout-file-sync';
 

@@ -6,6 +6,3 @@ export const useWritingStats = (book: WorkspaceBook | null) =>
   useEditorPrefsStore((state) =>
     book ? state.writingStatsById[normalizeBookCacheKey(book.id, book.bookRoot)] : undefined,
   );
-
-/** With the digits grouped as Chinese readers know them. */
-export const formatCount = (count: number): string => count.toLocaleString('zh-CN');
