@@ -2,6 +2,7 @@ import type { ComponentProps } from 'react';
 import { MagnifyingGlass } from '#icon/MagnifyingGlass';
 import { X } from '#icon/X';
 import { useFinishedText } from './finished-text';
+import { IconButton } from './icon-button';
 
 interface SearchFieldProps extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
   value: string;
@@ -17,15 +18,13 @@ export function SearchField({ value, onChange, clearLabel, ...input }: SearchFie
       <MagnifyingGlass className="icon" />
       <input {...input} {...useFinishedText(value, onChange)} />
       {value && (
-        <button
-          type="button"
+        <IconButton
+          icon={X}
+          weight="bold"
           className="tab-close is-shown"
           title={clearLabel}
-          aria-label={clearLabel}
           onClick={() => onChange('')}
-        >
-          <X className="icon" weight="bold" />
-        </button>
+        />
       )}
     </label>
   );

@@ -11,6 +11,7 @@ import { ShieldCheck } from '#icon/ShieldCheck';
 import { TextIndent } from '#icon/TextIndent';
 import { stripDocExtension } from '#shared/document-file';
 import { formatCount } from '../controls/count';
+import { IconButton } from '../controls/icon-button';
 import { formatShortcut } from '../controls/shortcut';
 import { useAssistantStore } from '../state/assistant-store';
 import { samePathHere } from '../state/workspace-path';
@@ -58,15 +59,12 @@ function CompactBar({ relPath, localToast, netWords, dirty, saving, onCopyPureMa
       {localToast && <span role="status">{localToast}</span>}
       <div className="subbar-end">
         <span className="count">{formatCount(netWords)} 字</span>
-        <button
-          type="button"
-          className="tool"
+        <IconButton
+          icon={Copy}
           title={`复制纯净正文 (${formatShortcut('Mod+Shift+C')})`}
           aria-label="复制纯净正文"
           onClick={onCopyPureManuscript}
-        >
-          <Copy className="icon" />
-        </button>
+        />
         {dirty || saving ? (
           <button
             type="button"
@@ -135,15 +133,12 @@ function FullBar(props: EditorSubbarProps) {
           </>
         )}
         <i className="line" />
-        <button
-          type="button"
-          className="tool"
+        <IconButton
+          icon={Copy}
           title={`一键复制本章纯净正文 (${formatShortcut('Mod+Shift+C')})`}
           aria-label="一键复制本章纯净正文"
           onClick={props.onCopyPureManuscript}
-        >
-          <Copy className="icon" />
-        </button>
+        />
         {onToggleBacklinks && (
           <Toggle isOn={props.backlinksOpen} title={links} aria-label={`双链关联 ${count}`} onClick={onToggleBacklinks}>
             <LinkSimple className="icon" />

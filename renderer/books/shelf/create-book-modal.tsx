@@ -8,6 +8,7 @@ import type { IpcResult } from '#shared/ipc';
 import type { BookshelfCatalog, CreatedBookshelfBook, PickedPath } from '#shared/records/bookshelf';
 import { FieldError } from '../../controls/error-note';
 import { FormActions } from '../../controls/form-actions';
+import { IconButton } from '../../controls/icon-button';
 import { ModalShell } from '../../controls/modal-shell';
 import { answered } from '../../state/bridge';
 import { type CoverPreset, DEFAULT_COVER_PRESETS } from './cover-presets';
@@ -153,16 +154,7 @@ function OpenModal({ onClose, onCreated, ...vaults }: CreateBookModalProps) {
                 <span className="cut" title={imagePath}>
                   {getPathBaseName(imagePath)}
                 </span>
-                <button
-                  type="button"
-                  className="tool"
-                  title="清除自定义图片"
-                  aria-label="清除自定义图片"
-                  disabled={submitting}
-                  onClick={() => setImagePath(null)}
-                >
-                  <X className="icon" />
-                </button>
+                <IconButton icon={X} title="清除自定义图片" disabled={submitting} onClick={() => setImagePath(null)} />
               </>
             ) : (
               <span>已选预设：{preset.label}</span>

@@ -15,6 +15,7 @@ import { X } from '#icon/X';
 import type { TimeMachineSnapshot, TimeMachineSnapshotContent } from '#shared/records/time-machine';
 import { formatCount } from '../../controls/count';
 import { useDismissal } from '../../controls/dismissal';
+import { IconButton } from '../../controls/icon-button';
 import { formatRelativeTime } from '../../controls/relative-time';
 import { copyTextToClipboard } from '../../editor/clipboard';
 import type { PaneDocument } from '../../editor/pane-document';
@@ -139,15 +140,7 @@ function Versions({ bookId, bookRoot, relPath, document, ...props }: TimeMachine
         <ClockCounterClockwise className="icon" />
         <h2 title={PURPOSE}>历史快照</h2>
         <span className="badge">{versions.length}</span>
-        <button
-          type="button"
-          className="tool"
-          title="关闭历史快照 (Esc)"
-          aria-label="关闭历史快照"
-          onClick={props.onClose}
-        >
-          <X className="icon" />
-        </button>
+        <IconButton icon={X} title="关闭历史快照 (Esc)" aria-label="关闭历史快照" onClick={props.onClose} />
       </header>
       <p className="drawer-note">{PURPOSE}</p>
       {versions.length > 0 ? (

@@ -34,6 +34,7 @@ import { User } from '#icon/User';
 import { AGENTS_FILENAME, CREATION_LOG_FILENAME } from '#shared/book-folder';
 import { stripDocExtension } from '#shared/document-file';
 import type { WorkspaceMode, WorkspaceTreeFolder, WorkspaceTreeNode } from '#shared/records/workspace';
+import { IconButton } from '../../controls/icon-button';
 import { PopupMenu } from '../../controls/popup-menu';
 import type { DocCategoryId } from '../../state/doc-naming';
 import { useWorkspaceStore } from '../../state/workspace-store';
@@ -220,29 +221,22 @@ function FolderTools({ folder, mode, hasMenu, canFocus, actions }: FolderToolsPr
     // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps what its buttons do from the row.
     // biome-ignore lint/a11y/useKeyWithClickEvents: see above.
     <span className={`row-tools ${opener ? 'is-shown' : ''}`} onClick={stop} onMouseDown={stop}>
-      <button
-        type="button"
-        className="tool"
+      <IconButton
+        icon={Plus}
         tabIndex={canFocus ? 0 : -1}
         title={addTitle}
-        aria-label={addTitle}
         aria-haspopup={hasMenu ? 'menu' : undefined}
         aria-expanded={hasMenu ? opener !== null : undefined}
         onClick={add}
-      >
-        <Plus className="icon" />
-      </button>
-      <button
-        type="button"
-        className="tool"
+      />
+      <IconButton
+        icon={DotsThree}
+        weight="bold"
         tabIndex={canFocus ? 0 : -1}
         title={`「${folder.name}」更多操作`}
-        aria-label={`「${folder.name}」更多操作`}
         aria-haspopup="menu"
         onClick={more}
-      >
-        <DotsThree className="icon" weight="bold" />
-      </button>
+      />
       {opener && (
         <PopupMenu
           label={`${folder.name} 新增选项`}

@@ -1,6 +1,7 @@
 import type { CSSProperties, ReactNode } from 'react';
 import { TextB } from '#icon/TextB';
 import { FlatSelect } from '../../controls/flat-select';
+import { IconButton } from '../../controls/icon-button';
 import { MinimalCheck } from '../../controls/switches';
 import { EDITOR_FONT_PRESETS, type EditorFontPreset, useEditorPrefsStore } from '../../state/editor-prefs';
 
@@ -25,16 +26,12 @@ export function FontPanel({ bookId, bookRoot, fonts }: FontPanelProps) {
       <h3>写作字体</h3>
       <div className="panel-row">
         <FontSelect fonts={fonts} />
-        <button
-          type="button"
-          className="tool"
+        <IconButton
+          icon={TextB}
           title="正文加粗"
-          aria-label="正文加粗"
           aria-pressed={prefs.editorBoldText}
           onClick={() => prefs.setEditorBoldText(!prefs.editorBoldText)}
-        >
-          <TextB className="icon" />
-        </button>
+        />
       </div>
       <Slider label="字号" range={[14, 26, 0.5]} value={prefs.editorFontSize} onChange={prefs.setEditorFontSize}>
         <output>{prefs.editorFontSize}px</output>

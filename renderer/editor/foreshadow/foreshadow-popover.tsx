@@ -8,6 +8,7 @@ import { X } from '#icon/X';
 import type { ForeshadowItem } from '#shared/records/foreshadow';
 import { useDismissal } from '../../controls/dismissal';
 import { Floating } from '../../controls/floating';
+import { IconButton } from '../../controls/icon-button';
 import type { AnchorRect } from '../feature-plugin';
 import { computeCardPosition } from '../floating-places';
 import type { Anchor } from './anchors';
@@ -59,9 +60,7 @@ export function ForeshadowPopover({ state, near, onClose, ...props }: Foreshadow
       <header>
         <FlagPennant className="icon" />
         <h3>{item ? '伏笔详情' : '标记伏笔'}</h3>
-        <button type="button" className="tool" title="关闭 (Esc)" aria-label="关闭伏笔弹窗" onClick={onClose}>
-          <X className="icon" />
-        </button>
+        <IconButton icon={X} title="关闭 (Esc)" aria-label="关闭伏笔弹窗" onClick={onClose} />
       </header>
       <q title={anchor.anchorText}>“{anchor.anchorText}”</q>
       <form
@@ -85,15 +84,7 @@ export function ForeshadowPopover({ state, near, onClose, ...props }: Foreshadow
                 {isResolved ? <ArrowCounterClockwise className="icon" /> : <Check className="icon" />}
                 {isResolved ? '重新开启' : '标为已回收'}
               </button>
-              <button
-                type="button"
-                className="tool"
-                title="删除此伏笔"
-                aria-label="删除伏笔"
-                onClick={() => props.onDelete(item)}
-              >
-                <Trash className="icon" />
-              </button>
+              <IconButton icon={Trash} title="删除此伏笔" aria-label="删除伏笔" onClick={() => props.onDelete(item)} />
             </>
           )}
           <span />

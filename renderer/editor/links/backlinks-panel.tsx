@@ -8,6 +8,7 @@ import { FileText } from '#icon/FileText';
 import { LinkSimple } from '#icon/LinkSimple';
 import type { Backlink, LinkSource, NoteKind, OutgoingLink } from '#shared/records/book';
 import { withoutColorTags } from '#shared/text/color-marks';
+import { IconButton } from '../../controls/icon-button';
 import { SegmentedTabs } from '../../controls/segmented-tabs';
 import type { OpenNote } from './note-clicks';
 
@@ -101,9 +102,7 @@ function OutgoingEntry({ link, onOpenNote, onJumpToLine }: EntryActions & { link
         {term && term !== targetTitle && <span className="cut">提及「{term}」</span>}
         <Occurrence {...link} />
       </button>
-      <button type="button" className="tool" title={jump} aria-label={jump} onClick={() => onJumpToLine(lineNumber)}>
-        <CrosshairSimple className="icon" />
-      </button>
+      <IconButton icon={CrosshairSimple} title={jump} onClick={() => onJumpToLine(lineNumber)} />
     </>
   );
 }

@@ -1,5 +1,6 @@
 import { CaretLeft } from '#icon/CaretLeft';
 import { CaretRight } from '#icon/CaretRight';
+import { IconButton } from '../../controls/icon-button';
 
 interface SidebarEdgeHandlesProps {
   showLeftSidebar: boolean;
@@ -13,26 +14,22 @@ export function SidebarEdgeHandles(props: SidebarEdgeHandlesProps) {
   return (
     <>
       {!props.showLeftSidebar && (
-        <button
-          type="button"
+        <IconButton
+          icon={CaretRight}
+          weight="bold"
           className="edge-handle is-left"
           title="展开左侧目录栏"
-          aria-label="展开左侧目录栏"
           onClick={props.onExpandLeft}
-        >
-          <CaretRight className="icon" weight="bold" />
-        </button>
+        />
       )}
       {!props.showRightSidebar && (
-        <button
-          type="button"
+        <IconButton
+          icon={CaretLeft}
+          weight="bold"
           className="edge-handle is-right"
           title="展开右侧辅助栏"
-          aria-label="展开右侧辅助栏"
           onClick={props.onExpandRight}
-        >
-          <CaretLeft className="icon" weight="bold" />
-        </button>
+        />
       )}
     </>
   );

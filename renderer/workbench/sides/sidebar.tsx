@@ -2,6 +2,7 @@ import './sidebar.css';
 import type { ReactNode } from 'react';
 import { CaretLeft } from '#icon/CaretLeft';
 import { CaretRight } from '#icon/CaretRight';
+import { IconButton } from '../../controls/icon-button';
 import { useSidebarResize } from './sidebar-resize';
 
 interface SidebarProps {
@@ -50,15 +51,7 @@ export function Sidebar({ side, shown, floating, width, setWidth, onCollapse, ..
         onPointerDown={handlePointerDown}
         onKeyDown={handleKeyDown}
       />
-      <button
-        type="button"
-        className="sash-button"
-        title={props.collapseTitle}
-        aria-label={props.collapseTitle}
-        onClick={onCollapse}
-      >
-        <Caret className="icon" weight="bold" />
-      </button>
+      <IconButton icon={Caret} weight="bold" className="sash-button" title={props.collapseTitle} onClick={onCollapse} />
     </aside>
   );
 }

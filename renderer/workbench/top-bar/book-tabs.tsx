@@ -2,6 +2,7 @@ import { useEffect, useId, useRef } from 'react';
 import { Book } from '#icon/Book';
 import { BookOpen } from '#icon/BookOpen';
 import { X } from '#icon/X';
+import { IconButton } from '../../controls/icon-button';
 import { samePathHere } from '../../state/workspace-path';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 
@@ -52,19 +53,17 @@ export function BookTabs() {
               <Icon className="icon" weight={active ? 'duotone' : 'regular'} />
               <span className="cut">{title}</span>
             </button>
-            <button
-              type="button"
+            <IconButton
+              icon={X}
+              weight="bold"
               className="tab-close"
               title={`关闭《${title}》`}
-              aria-label={`关闭《${title}》`}
               onClick={() =>
                 void (isImplied
                   ? closeActiveBookToHome({ confirmUnsaved: true })
                   : closeBookTab(bookRoot, { confirmUnsaved: true }))
               }
-            >
-              <X className="icon" weight="bold" />
-            </button>
+            />
           </div>
         );
       })}
