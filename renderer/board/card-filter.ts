@@ -1,13 +1,9 @@
-import type { BookCard, BookCardColor, CardOrigin } from '#shared/records/cards';
+import { BOOK_CARD_COLORS, type BookCard, type BookCardColor, type CardOrigin } from '#shared/records/cards';
+import { COLOR_LABELS } from './card-colors';
 
 export const COLOR_FILTER_OPTIONS: readonly { value: 'all' | BookCardColor; label: string }[] = [
   { value: 'all', label: '全部颜色' },
-  { value: 'yellow', label: '暖黄便签' },
-  { value: 'blue', label: '浅蓝便签' },
-  { value: 'green', label: '浅绿便签' },
-  { value: 'pink', label: '柔粉便签' },
-  { value: 'purple', label: '淡紫便签' },
-  { value: 'gray', label: '素灰便签' },
+  ...BOOK_CARD_COLORS.map((value) => ({ value, label: `${COLOR_LABELS[value]}便签` })),
 ];
 
 export const ORIGIN_FILTER_OPTIONS: readonly { value: 'all' | CardOrigin['kind']; label: string }[] = [

@@ -22,16 +22,22 @@ export function followDrag(
     if (element.hasPointerCapture(pointerId)) element.releasePointerCapture(pointerId);
     ended();
   };
+  const follow = () => {
+    frame = 0;
+    moved(latest.clientX - clientX, latest.clientY - clientY);
+  };
   const move = (event: PointerEvent) => {
     latest = event;
-    frame ||= requestAnimationFrame(() => {
-      frame = 0;
-      moved(latest.clientX - clientX, latest.clientY - clientY);
-    });
+    frame ||= requestAnimationFrame(follow);
+  };
+  const letGo = () => {
+    cancelAnimationFrame(frame);
+    if (frame) follow();
+    end();
   };
   press.preventDefault();
   element.setPointerCapture(pointerId);
   element.addEventListener('pointermove', move as EventListener, listening);
-  element.addEventListener('lostpointercapture', end, listening);
+  element.addEventListener('lostpointercapture', letGo, listening);
   return end;
 }

@@ -2,6 +2,7 @@ import { useCallback, useEffect } from 'react';
 import type { SnapshotTrigger } from '#shared/records/time-machine';
 import type { WorkspaceBook } from '#shared/records/workspace';
 import { answered } from '../state/bridge';
+import { unsavedBuffer } from './drafts-and-autosave';
 import type { PaneDocument } from './pane-document';
 
 const INTERVAL_MS = 5 * 60_000;
@@ -35,8 +36,7 @@ export function useChapterTimeMachine({ enabled, document, book }: ChapterTimeMa
   useEffect(() => {
     if (!enabled || !bookRoot) return;
     const turnedAway = () => {
-      const buffer = document.buffer();
-      if (buffer?.dirty && !buffer.loading && !buffer.error) recordSnapshot('blur');
+      if (unsavedBuffer(document)) recordSnapshot('blur');
     };
     const timer = setInterval(() => recordSnapshot('auto_interval'), INTERVAL_MS);
     window.addEventListener('blur', turnedAway);

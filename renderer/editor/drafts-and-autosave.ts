@@ -129,7 +129,8 @@ export function autosave(document: Watched, save: () => Promise<boolean>): () =>
   };
 }
 
-function unsavedBuffer(document: Watched) {
+/** The text that is not on the disk yet, if there is any to keep. */
+export function unsavedBuffer(document: Watched) {
   const buffer = document.buffer();
   return buffer?.dirty && !buffer.loading && !buffer.error ? buffer : undefined;
 }

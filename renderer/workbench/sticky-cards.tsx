@@ -6,6 +6,7 @@ import { DotsSixVertical } from '#icon/DotsSixVertical';
 import { PushPinSlash } from '#icon/PushPinSlash';
 import type { BookCard, BookCardColor } from '#shared/records/cards';
 import { ColorDots } from '../controls/color-dots';
+import { followDrag } from '../controls/drag';
 import { IconButton } from '../controls/icon-button';
 import { useCardStore } from '../state/card-store';
 import { clampFloatingPosition, type FloatingPosition, MAX_FLOATING_CARDS } from '../state/floating-cards';
@@ -84,6 +85,10 @@ export function FloatingStickyCardItem({ card, position, onMove, onUnpin, onUpse
   const [collapsed, setCollapsed] = useState(false);
   const { title, content, failed, type, save } = useSavedText(card, onUpsert);
   const { x, y } = clampFloatingPosition(position);
+  const startDrag = (event: PointerEvent) => {
+    if (event.button !== 0 || (event.target as Element).closest('button, input')) return;
+    followDrag(event, (right, down) => onMove(card.id, { x: x + right, y: y + down }));
+  };
   const Fold = collapsed ? CaretDown : CaretUp;
   const foldLabel = collapsed ? '展开便签' : '折叠便签';
 
@@ -94,7 +99,7 @@ export function FloatingStickyCardItem({ card, position, onMove, onUnpin, onUpse
       style={{ '--note': `var(--note-${card.color})`, left: x, top: y } as CSSProperties}
       onBlur={() => save()}
     >
-      <header className="note-head" title="按住拖动便签位置" {...useDrag({ x, y }, (to) => onMove(card.id, to))}>
+      <header className="note-head" title="按住拖动便签位置" onPointerDown={startDrag}>
         <DotsSixVertical className="icon" />
         <input
           value={title}
@@ -190,23 +195,4 @@ function useSavedText(card: BookCard, onUpsert: FloatingStickyCardItemProps['onU
 
   const { title, content } = shown.typed ?? card;
   return { title, content, failed: shown.failed, ...keeper };
-}
-
-/** Lets an element be dragged by everything on it but its fields and buttons. */
-function useDrag({ x, y }: FloatingPosition, moveTo: (position: FloatingPosition) => void) {
-  const grip = useRef<FloatingPosition | null>(null);
-  return {
-    onPointerDown(event: PointerEvent<HTMLElement>) {
-      if (event.button !== 0 || (event.target as Element).closest('button, input')) return;
-      event.preventDefault();
-      event.currentTarget.setPointerCapture(event.pointerId);
-      grip.current = { x: x - event.clientX, y: y - event.clientY };
-    },
-    onPointerMove({ clientX, clientY }: PointerEvent) {
-      if (grip.current) moveTo({ x: grip.current.x + clientX, y: grip.current.y + clientY });
-    },
-    onLostPointerCapture() {
-      grip.current = null;
-    },
-  };
 }

@@ -3,7 +3,7 @@ import type { NovelApi } from '#shared/bridge';
 import type { IpcResult } from '#shared/ipc';
 import type { KbConnectorStatus } from '#shared/records/connectors';
 import type { KbMountStatus } from '#shared/records/knowledge';
-import { useAssistantStore } from '../../state/assistant-store';
+import { scopeFromRuntime, useAssistantStore } from '../../state/assistant-store';
 import { answered } from '../../state/bridge';
 import { useWorkspaceStore } from '../../state/workspace-store';
 
@@ -117,7 +117,5 @@ async function ask<T>(request: (api: NovelApi) => Promise<IpcResult<T>>): Promis
 /** The assistant tells which knowledge it has; a turn that runs keeps what it started with. */
 function refreshIdleAssistant(): void {
   const { runtime, loadScope } = useAssistantStore.getState();
-  if (!runtime || runtime.busy) return;
-  const { bookId, bookRoot, bookTitle } = runtime;
-  void loadScope({ bookId, bookRoot, bookTitle });
+  if (runtime && !runtime.busy) void loadScope(scopeFromRuntime(runtime));
 }

@@ -8,7 +8,7 @@ import type { BookshelfCatalog, BookshelfEntry } from '#shared/records/bookshelf
 import { DropZoneBox } from '../../controls/drop-zone';
 import { PathToken } from '../../controls/path-token';
 import { samePathHere } from '../../state/workspace-path';
-import { useWorkspaceStore } from '../../state/workspace-store';
+import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 import { HomeUpdateBanner } from '../../workbench/slots';
 import { BookCoverCard } from './book-cover-card';
 import { BookKbMountPopover } from './book-kb-mounts';
@@ -157,10 +157,7 @@ interface ShelfProps {
 
 function Shelf({ books, onCreate, onDelete, onManageKnowledge }: ShelfProps) {
   const isFirstLoad = useWorkspaceStore((state) => state.bookshelfLoading && !state.bookshelfCatalog);
-  const writing = useWorkspaceStore(
-    ({ snapshot, activeBookId }) =>
-      (snapshot?.books.find(({ id }) => id === activeBookId) ?? snapshot?.books[0])?.bookRoot,
-  );
+  const writing = useWorkspaceStore((state) => activeBook(state)?.bookRoot);
   const shelf = useFocusOnNextBook(books);
   if (isFirstLoad) {
     return (

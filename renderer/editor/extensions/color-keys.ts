@@ -7,11 +7,11 @@ import {
   type Text,
   Transaction,
 } from '@codemirror/state';
-import { type Command, Direction, type EditorView, type KeyBinding } from '@codemirror/view';
+import type { Command, EditorView, KeyBinding } from '@codemirror/view';
 import type { TextRange } from '#shared/text/cut';
 import { ColorLine } from './color-tags';
 import { beginNextParagraph } from './next-paragraph';
-import { deleteWordBackward, deleteWordForward, moveByWord, wordLength } from './words';
+import { caretMove, deleteWordBackward, deleteWordForward, moveByWord, wordLength } from './words';
 
 interface Move {
   left: boolean;
@@ -46,28 +46,18 @@ export const colorKeys: KeyBinding[] = kit.standardKeymap.flatMap(({ key, mac, r
 
 function moveOverTags({ left, byWord }: Move, extend: boolean): Command {
   return (view) => {
-    const { selection } = view.state;
-    const forward = left !== (view.textDirectionAt(selection.main.head) === Direction.LTR);
     let meetsTags = false;
     /** Also next to the way, where a word may go on behind a tag. */
     const touchTags = (from: number, to: number) =>
       [from, to].some((pos) => new ColorLine(view.state.doc, pos).touchesTag(from, to));
-    const ranges = selection.ranges.map((range) => {
-      if (!extend && !range.empty) return EditorSelection.cursor(forward ? range.to : range.from);
-      let target = byWord ? moveByWord(view, range, forward) : view.moveByChar(range, forward);
-      if (touchTags(Math.min(range.head, target.head), Math.max(range.head, target.head))) {
-        meetsTags = true;
-        target = visibleTarget(view, range, forward, byWord);
-      }
-      return extend ? EditorSelection.range(range.anchor, target.head) : target;
+    const move = caretMove(view, left, extend, (range, forward) => {
+      const target = byWord ? moveByWord(view, range, forward) : view.moveByChar(range, forward);
+      if (!touchTags(Math.min(range.head, target.head), Math.max(range.head, target.head))) return target;
+      meetsTags = true;
+      return visibleTarget(view, range, forward, byWord);
     });
-    if (!meetsTags) return false;
-    view.dispatch({
-      selection: EditorSelection.create(ranges, selection.mainIndex),
-      scrollIntoView: true,
-      userEvent: 'select',
-    });
-    return true;
+    if (meetsTags) view.dispatch(move);
+    return meetsTags;
   };
 }
 

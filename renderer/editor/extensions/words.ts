@@ -6,6 +6,7 @@ import {
   Prec,
   type SelectionRange,
   Transaction,
+  type TransactionSpec,
 } from '@codemirror/state';
 import { type Command, Direction, EditorView, keymap } from '@codemirror/view';
 
@@ -36,21 +37,31 @@ export function moveByWord(view: EditorView, start: SelectionRange, forward: boo
   return length === way.length ? target : EditorSelection.cursor(forward ? head + length : head - length);
 }
 
+/** What a key does that moves all carets to the left or right; `extend` selects on the way. */
+export function caretMove(
+  view: EditorView,
+  left: boolean,
+  extend: boolean,
+  targetOf: (range: SelectionRange, forward: boolean) => SelectionRange,
+): TransactionSpec {
+  const { selection } = view.state;
+  const forward = left !== (view.textDirectionAt(selection.main.head) === Direction.LTR);
+  const ranges = selection.ranges.map((range) => {
+    if (!extend && !range.empty) return EditorSelection.cursor(forward ? range.to : range.from);
+    const target = targetOf(range, forward);
+    return extend ? EditorSelection.range(range.anchor, target.head) : target;
+  });
+  return {
+    selection: EditorSelection.create(ranges, selection.mainIndex),
+    scrollIntoView: true,
+    userEvent: 'select',
+  };
+}
+
 const moveKey =
   (left: boolean, extend: boolean): Command =>
   (view) => {
-    const { selection } = view.state;
-    const forward = left !== (view.textDirectionAt(selection.main.head) === Direction.LTR);
-    const ranges = selection.ranges.map((range) => {
-      if (!extend && !range.empty) return EditorSelection.cursor(forward ? range.to : range.from);
-      const target = moveByWord(view, range, forward);
-      return extend ? EditorSelection.range(range.anchor, target.head) : target;
-    });
-    view.dispatch({
-      selection: EditorSelection.create(ranges, selection.mainIndex),
-      scrollIntoView: true,
-      userEvent: 'select',
-    });
+    view.dispatch(caretMove(view, left, extend, (range, forward) => moveByWord(view, range, forward)));
     return true;
   };
 

@@ -1,6 +1,6 @@
 import './links.css';
 import { useVirtualizer } from '@tanstack/react-virtual';
-import { type MouseEvent, type ReactNode, useId, useRef, useState } from 'react';
+import { type ReactNode, useId, useRef, useState } from 'react';
 import { CaretDown } from '#icon/CaretDown';
 import { CaretRight } from '#icon/CaretRight';
 import { CrosshairSimple } from '#icon/CrosshairSimple';
@@ -10,7 +10,7 @@ import type { Backlink, LinkSource, NoteKind, OutgoingLink } from '#shared/recor
 import { withoutColorTags } from '#shared/text/color-marks';
 import { IconButton } from '../../controls/icon-button';
 import { SegmentedTabs } from '../../controls/segmented-tabs';
-import type { OpenNote } from './note-clicks';
+import { hasMod, type OpenNote } from './note-clicks';
 
 type Tab = 'outgoing' | 'incoming';
 
@@ -162,5 +162,3 @@ function LinkList<Link>({ links, entry, empty }: LinkListProps<Link>) {
     </div>
   );
 }
-
-const hasMod = (event: MouseEvent) => event.ctrlKey || event.metaKey;

@@ -67,4 +67,5 @@ export function entityHintClickExtension({ getSelfRelPath, onOpenNote }: EntityH
 const closest = ({ target }: Event, selector: string) =>
   target instanceof Element ? target.closest<HTMLElement>(selector) : null;
 
-const hasMod = (event: MouseEvent) => event.ctrlKey || event.metaKey;
+/** Asks for the note beside the text. */
+export const hasMod = (event: Pick<MouseEvent, 'ctrlKey' | 'metaKey'>) => event.ctrlKey || event.metaKey;
