@@ -14,7 +14,7 @@ import {
 } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
 
-export interface AtomicWriteOptions {
+interface AtomicWriteOptions {
   /** The permission bits of the new file, whatever the process's mask says. */
   mode?: number;
   /** Calls the temporary file ".tmp-<process>-<uuid>" instead of "<target's name>.<uuid>.tmp". */

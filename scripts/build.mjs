@@ -52,7 +52,7 @@ export async function buildDialogPage() {
   );
 }
 
-export async function buildPages() {
+async function buildPages() {
   const { build } = await import('vite');
   await build({ root: join(root, 'renderer'), configFile: join(root, 'vite.config.ts'), logLevel: 'warn' });
 }

@@ -9,7 +9,7 @@ import { isGenericEntityTerm } from './text/entity-matcher';
 export const ENTITY_FOLDERS = DEFAULT_MATERIAL_FOLDERS.filter((folder) => folder !== OUTLINE_DIR_NAME);
 
 /** What a note needs to be found by its names. */
-export type NamedNote = Omit<EntityTerm, 'term'> & { name: string };
+type NamedNote = Omit<EntityTerm, 'term'> & { name: string };
 
 /** Every name of the notes, longest first. Of two notes with one name the first has it. */
 export function entityTermsOf(notes: readonly NamedNote[]): EntityTerm[] {

@@ -1,7 +1,7 @@
 import { type AssistantScope, GLOBAL_BOOK_KEY } from '#shared/records/assistant';
 import { resolveScopedBook } from '../workspace';
 
-export interface AuthorizedBookScope {
+interface AuthorizedBookScope {
   /** Null for the assistant that belongs to no book. */
   bookRoot: string | null;
   bookId: string;

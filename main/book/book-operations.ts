@@ -11,7 +11,7 @@ import { savedPromptSyntax } from './prompt-syntax';
 import type { BookScans } from './scans';
 import type { WritingStats } from './writing-stats';
 
-export interface EditorServices extends ExpansionServices {
+interface EditorServices extends ExpansionServices {
   scans: BookScans;
   writingStats: WritingStats;
 }

@@ -5,7 +5,7 @@ import { trimmedText } from '#shared/values';
  * Which addresses updates may come from: public hosts over HTTPS, with nothing in the address
  * that could lead elsewhere or carry a secret.
  */
-export type CheckedAddress = { ok: true; normalized: string } | { ok: false; error: string };
+type CheckedAddress = { ok: true; normalized: string } | { ok: false; error: string };
 
 /** Checks the address of a folder that the user names. A blank one is valid and stays empty. */
 export function validateHttpsUpdateUrl(

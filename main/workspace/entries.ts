@@ -4,7 +4,7 @@ import { isStrictlyInside, realPath } from './paths/paths';
 import { FORBIDDEN_SYSTEM_SEGMENTS } from './paths/rel-paths';
 
 /** A folder or regular file; a link counts as what it leads to. */
-export interface VisibleEntry {
+interface VisibleEntry {
   name: string;
   isDir: boolean;
   /** Its real path. */

@@ -16,7 +16,7 @@ import { searchWorkspaceFiles } from './search';
 import type { WorkspaceSyncHooks } from './sync-hooks';
 import { buildWorkspaceSnapshot } from './tree';
 
-export interface WorkspaceServices {
+interface WorkspaceServices {
   host: Pick<DesktopHost, 'dialogs' | 'getPath'>;
   settings: AppSettingsStore;
   windows: MainWindowManager;

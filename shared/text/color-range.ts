@@ -9,7 +9,7 @@ import {
 import { splitsCharacter } from './cut';
 import { frontMatterLineCount } from './front-matter';
 
-export interface ColoredRange {
+interface ColoredRange {
   doc: string;
   /** The selection in the new text: it covers the painted text with its outermost tags. */
   from: number;

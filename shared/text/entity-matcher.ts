@@ -23,7 +23,7 @@ export interface EntityMatchOptions {
 }
 
 /** Terms by their characters, upper and lower case alike. */
-export interface EntityMatcher {
+interface EntityMatcher {
   root: TrieNode;
   size: number;
   /** Marks the characters that terms begin with, in either case: most of a text is passed over with one look. */

@@ -12,7 +12,7 @@ export interface LineDiffResult {
   diffLines: DiffLine[];
 }
 
-export interface LineDiffOptions {
+interface LineDiffOptions {
   contextLines?: number;
   maxLines?: number;
 }

@@ -1,4 +1,4 @@
-export interface StringChange {
+interface StringChange {
   from: number;
   to: number;
   insert: string;

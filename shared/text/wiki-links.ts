@@ -6,7 +6,7 @@
 const WIKI_LINK_RE = /\[\[((?:(?!\[\[)[^\]\n])+)(\]\])?/g;
 const EMBED_RE = /!\[\[(?:(?!!?\[\[)[^\]\n])*(\]\])?/g;
 
-export interface WikiLink {
+interface WikiLink {
   /** From the first bracket to just past the last; an embed's "!" stands before it. */
   from: number;
   to: number;

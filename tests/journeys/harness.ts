@@ -7,9 +7,9 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import type {} from '../../renderer/state/bridge';
 
 /** What the person answers to one of the system's dialogs: the button's index, or the chosen path. */
-export type DialogAnswer = { button: number } | { path: string | null };
+type DialogAnswer = { button: number } | { path: string | null };
 
-export interface ProgramOptions {
+interface ProgramOptions {
   /** In the order in which the program will ask; a further dialog counts as dismissed. */
   dialogs?: DialogAnswer[];
   /** Of an earlier program, to start again on the same data. */

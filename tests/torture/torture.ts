@@ -9,7 +9,7 @@ import { brokenFiles } from './disk-check';
 import { SmallDisk } from './small-disk';
 import { Writer } from './writer';
 
-export interface Toll {
+interface Toll {
   kills: number;
   typed: number;
   /** Characters that were on the screen when it went dark and did not come back. */

@@ -12,7 +12,7 @@ import {
 import { isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
 
 /** The settings that a target's missing parts are taken from. */
-export type ModelSources = Pick<AppSettings, 'activeProviderId' | 'providerConfigs' | 'apiConnections'>;
+type ModelSources = Pick<AppSettings, 'activeProviderId' | 'providerConfigs' | 'apiConnections'>;
 
 const STORED_EFFORTS: readonly unknown[] = ['off', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'];
 
@@ -85,7 +85,7 @@ export const fallbackTarget = (settings: ModelSources): ChannelTarget => ({
   modelId: modelOfProvider(settings.activeProviderId, settings),
 });
 
-export function modelOfProvider(providerId: ProviderId, { providerConfigs }: Pick<AppSettings, 'providerConfigs'>) {
+function modelOfProvider(providerId: ProviderId, { providerConfigs }: Pick<AppSettings, 'providerConfigs'>) {
   return providerConfigs[providerId]?.model ?? getDefaultModelForProvider(providerId);
 }
 

@@ -39,6 +39,12 @@ export function updateMainWindowTitleBarOverlay(
   window.setTitleBarOverlay({ ...getTitleBarOverlayColors(theme), height: TOPBAR_HEIGHT_PX });
 }
 
+/** Brings a window forward, also a minimised one. */
+export function focusWindow(window: HostWindow): void {
+  if (window.isMinimized) window.restore();
+  window.focus();
+}
+
 /** No window shows a menu bar. On macOS the menu is the application's, so there is none to take away. */
 export function applyWindowMenuPolicy(window: HostWindow, platform: NodeJS.Platform): void {
   window.setMenuBar(platform === 'darwin' ? 'auto-hide' : 'none');

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import type { HostWindow } from '#host';
 import type { CloseCheckRequest } from '#shared/records/window';
+import { focusWindow } from './chrome';
 
 /** How long a page may take to say that it has heard the question. */
 const ACK_TIMEOUT_MS = 4500;
 
-export interface CloseCoordinatorDeps {
+interface CloseCoordinatorDeps {
   getMainWindow(): HostWindow | null;
   /** In the order in which they are asked. */
   getTrackedPopoutWindows(): HostWindow[];
@@ -218,9 +219,4 @@ export class WindowCloseCoordinator {
     const window = this.#findWindow(session.asking);
     if (window) focusWindow(window);
   }
-}
-
-function focusWindow(window: HostWindow): void {
-  if (window.isMinimized) window.restore();
-  window.focus();
 }

@@ -18,6 +18,7 @@ import {
 import { computeRemappedPopoutFileBinding, type PopoutBinding, resolveAuthorizedPopoutBookRoot } from './bindings';
 import {
   applyWindowMenuPolicy,
+  focusWindow,
   getMainWindowChromeOptions,
   getTitleBarOverlayColors,
   updateMainWindowTitleBarOverlay,
@@ -164,8 +165,7 @@ export class MainWindowManager {
   focusMainAndOpenFile(relPath: string): void {
     const window = this.mainWindow;
     if (!window || window.isDestroyed) return;
-    if (window.isMinimized) window.restore();
-    window.focus();
+    focusWindow(window);
     window.send('workspace:openFileInMain', relPath);
   }
 
@@ -270,8 +270,7 @@ export class MainWindowManager {
   #openPopout(binding: PopoutBinding, route: string, options: Omit<WindowOptions, 'frame' | 'background'>): number {
     const open = [...this.#popouts.values()].find((popout) => sameBinding(popout.binding, binding));
     if (open) {
-      if (open.window.isMinimized) open.window.restore();
-      open.window.focus();
+      focusWindow(open.window);
       return open.window.id;
     }
     const window = this.#createWindow({ ...options, frame: { kind: 'standard' } });

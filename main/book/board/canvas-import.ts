@@ -13,7 +13,7 @@ const MAX_CANVAS_FILES_PER_IMPORT = 50;
 const MAX_CANVAS_FILE_BYTES = 4 * 1024 * 1024;
 const MAX_CANVAS_NODES_PER_FILE = 400;
 
-export interface CanvasImport {
+interface CanvasImport {
   /** With a page for each imported file behind the others; the board given when there was none. */
   board: BoardDocument;
   newCards: BookCard[];

@@ -25,7 +25,7 @@ const MIME_TYPES: Record<string, string> = {
   '.svg': 'image/svg+xml',
 };
 
-export interface ImageRequest {
+interface ImageRequest {
   relPath: string;
   /** The document that shows the picture, from the workspace. */
   canvasRelPath?: string;

@@ -24,7 +24,7 @@ interface CanvasNodeBase {
   color?: string;
 }
 
-export interface CanvasEdge {
+interface CanvasEdge {
   id: string;
   /** Not every end need be there. */
   fromNode: string;

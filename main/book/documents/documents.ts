@@ -60,7 +60,7 @@ export function listVaultWorkspaceFiles(bookRoot: string): {
 }
 
 /** The title that a note gives itself, else its file name. */
-export const titleOfNote = ({ title }: Frontmatter, fileName: string): string =>
+const titleOfNote = ({ title }: Frontmatter, fileName: string): string =>
   trimmedText(title) ?? fileName.replace(/\.md$/, '');
 
 export interface BookFileContent {

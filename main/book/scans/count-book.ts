@@ -3,7 +3,7 @@ import type { BookshelfEntry } from '#shared/records/bookshelf';
 import { listChapterFiles } from '../../workspace';
 import type { FileFactsStore } from './file-facts';
 
-export type BookStats = Pick<BookshelfEntry, 'wordCount' | 'counting' | 'chapterCount' | 'updatedAt'>;
+type BookStats = Pick<BookshelfEntry, 'wordCount' | 'counting' | 'chapterCount' | 'updatedAt'>;
 
 /** Never fails: what cannot be read adds nothing. `quick` reads no chapter, and counts what is known already. */
 export async function countBook(files: FileFactsStore, realBookRoot: string, quick = false): Promise<BookStats> {

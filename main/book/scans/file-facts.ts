@@ -5,7 +5,7 @@ import { type BookNames, bookNames } from './mentions';
 import { FACTS_VERSION, type NoteFacts, type NoteQuestion, readFacts, type TextFacts } from './text-facts';
 
 /** Many may hold the same record; nobody changes it. */
-export type FileFacts = Readonly<TextFacts & { /** When the file was last changed. */ mtimeMs: number }>;
+type FileFacts = Readonly<TextFacts & { /** When the file was last changed. */ mtimeMs: number }>;
 export type BookNoteFacts = Readonly<FileFacts & NoteFacts>;
 
 /** A document of a book: where it really lies, and its path from the book's folder. */

@@ -35,7 +35,7 @@ export interface NoteFacts {
 }
 
 /** A wiki link as it stands in a text. */
-export interface WrittenLink {
+interface WrittenLink {
   lineNumber: number;
   snippet: string;
   /** What stands before the first "|". */

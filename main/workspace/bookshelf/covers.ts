@@ -36,7 +36,7 @@ const COVER_EXTENSIONS = ['png', 'jpg', 'jpeg', 'webp'];
 const MAX_BOOK_PREFS_BYTES = 256 * 1024;
 
 /** A picture that was read whole and recognised. */
-export interface ValidatedCover {
+interface ValidatedCover {
   bytes: Buffer;
   format: CoverImageFormat;
 }

@@ -12,7 +12,7 @@ import { commitDefaultPrimaryVaultBinding } from './default-vault';
  * The shelf keeps nothing of its own: it shows the books of the primary vault and the single books
  * that the settings remember. What is gone from the disk is left out, not forgotten.
  */
-export interface ShelfBooks {
+interface ShelfBooks {
   primaryVaultPath: string | null;
   primaryVaultName: string | null;
   books: BookshelfBook[];

@@ -61,7 +61,7 @@ export function assertExistingAncestorsInside(root: string, targetAbs: string): 
   }
 }
 
-export interface CanonicalTarget {
+interface CanonicalTarget {
   canonicalAbs: string;
   /** Relative to the book, with "/" between the segments. */
   canonicalRel: string;

@@ -25,7 +25,7 @@ export function readDocumentText(path: string, relPath: string): string {
   throw new SandboxError('INVALID_CONTENT', `文件不是 UTF-8 编码，为保护原文未作改动，请先转换编码: ${relPath}`);
 }
 
-export interface WorkspaceTarget {
+interface WorkspaceTarget {
   realRoot: string;
   parts: string[];
   normalizedRel: string;
@@ -66,7 +66,7 @@ export function assertInBook(realBook: string, path: string, message: string): v
   if (!isStrictlyInside(realBook, path)) throw new SandboxError('FORBIDDEN_BOOK_SCOPE', message);
 }
 
-export interface OwningBook {
+interface OwningBook {
   bookId?: string;
   /** Null outside any book; a vault's own entries are outside. */
   realBook: string | null;
