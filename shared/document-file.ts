@@ -1,8 +1,14 @@
 /** The name as people read it: without a final ".md" or ".canvas", in any letter case. */
 export const stripDocExtension = (name: string) => name.replace(/\.(md|canvas)$/i, '');
 
+/** The last name of a path, with its extension. */
+export const fileNameOf = (relPath: string) => relPath.slice(relPath.lastIndexOf('/') + 1);
+
 /** What a document is called wherever its folder does not matter. */
-export const documentTitle = (relPath: string) => stripDocExtension(relPath.slice(relPath.lastIndexOf('/') + 1));
+export const documentTitle = (relPath: string) => stripDocExtension(fileNameOf(relPath));
+
+/** Boards were documents of their own once. */
+export const isCanvas = (relPath: string) => /\.canvas$/i.test(relPath);
 
 /** What a new ".canvas" file holds. */
 export const EMPTY_CANVAS = '{\n  "nodes": [],\n  "edges": []\n}\n';

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
-import { NovelEditorPane } from '../editor/editor-pane';
 import { useWorkspaceStore } from '../state/workspace-store';
+import { NovelEditorPane } from '../workbench/slots';
 
-/** A document in the dock. It is the one that a tab of the centre shows too, and is loaded when none has it open. */
+/** A document beside or above the text. It is the one that a tab shows too, and is loaded when none has it open. */
 export function SideDocument({ relPath }: { relPath: string }) {
   const isOpen = useWorkspaceStore((state) => relPath in state.openFiles);
   useEffect(() => {

@@ -14,7 +14,7 @@ export const ORIGIN_FILTER_OPTIONS: readonly { value: 'all' | CardOrigin['kind']
   { value: 'storyline-export', label: '故事线导出' },
 ];
 
-export interface CardFilter {
+interface CardFilter {
   /** Looked for in title, text and tags, in any letter case. */
   query: string;
   color: string;

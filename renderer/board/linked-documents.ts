@@ -6,7 +6,7 @@ import { toBookRelPath, toWorkspaceRelPath } from '../state/workspace-path';
 import { bookDocuments, useWorkspaceStore } from '../state/workspace-store';
 
 /** A document that a card may link to. */
-export interface MdChoice {
+interface MdChoice {
   bookRelPath: string;
   workspaceRelPath: string;
 }

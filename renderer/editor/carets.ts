@@ -5,8 +5,9 @@ const REST_MS = 600;
 
 /**
  * Draws a caret of our own wherever the writer types, and the selections that the browser does not know of:
- * it has one at a time, and none in the text while a field has the focus. Each typed character moves the caret, so it moves without a new layout of the page,
- * and it blinks only when the writer rests: a running animation makes the page draw frame after frame.
+ * it has one at a time, and none in the text while a field has the focus. Each typed character moves the caret,
+ * so it moves without a new layout of the page, and it blinks only when the writer rests: a running animation
+ * makes the page draw frame after frame.
  */
 export function carets(): Extension {
   return [EditorState.allowMultipleSelections.of(true), caretLayer, otherSelections, look];

@@ -21,7 +21,7 @@ import { manuscriptLanguage } from './manuscript-language';
 export { externalSyncAnnotation };
 
 /** What can be switched without making a view anew. One record serves every view of a pane. */
-export type EditorCompartments = ReturnType<typeof createEditorCompartments>;
+type EditorCompartments = ReturnType<typeof createEditorCompartments>;
 
 export const createEditorCompartments = () => ({
   live: new Compartment(),
@@ -40,7 +40,7 @@ export interface EditorSwitches {
   pluginExtensions?: Extension[];
 }
 
-export interface EditorStateParams extends EditorSwitches {
+interface EditorStateParams extends EditorSwitches {
   initialContent: string;
   initialSelection?: { anchor: number; head: number };
   compartments: EditorCompartments;

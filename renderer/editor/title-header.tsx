@@ -1,7 +1,7 @@
 import './title-header.css';
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { AGENTS_FILENAME, CREATION_LOG_FILENAME } from '#shared/book-folder';
-import { stripDocExtension } from '#shared/document-file';
+import { isCanvas, stripDocExtension } from '#shared/document-file';
 import { validateDocFilename } from '../state/doc-naming';
 import type { EditorNotifier } from './feature-plugin';
 
@@ -66,7 +66,7 @@ function TitleField({
     if (isCommitting.current) return;
     // Enter leaves the field after a refusal: what was wrong stays in view until the next key.
     if (!draft || draft === title) return showTitle();
-    const extension = fileName.toLowerCase().endsWith('.canvas') ? '.canvas' : '.md';
+    const extension = isCanvas(fileName) ? '.canvas' : '.md';
     const { valid, finalName, error = '标题包含非法字符' } = validateDocFilename(draft, extension, []);
     if (!valid) {
       onNotify?.(error);

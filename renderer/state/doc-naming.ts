@@ -4,7 +4,7 @@ import type { DocumentExtension } from '#shared/records/workspace';
 
 export type DocCategoryId = 'chapter' | 'character' | 'setting' | 'outline' | 'canvas';
 
-export interface DocCategorySpec {
+interface DocCategorySpec {
   id: DocCategoryId;
   label: string;
   /** The folder of the book where such documents go. */
@@ -89,7 +89,7 @@ export function suggestNextDocStem(category: string, existingNames: readonly str
 export const suggestNextDocName = (category: string, existingNames: readonly string[]): string =>
   suggestNextDocStem(category, existingNames) + getDocCategorySpec(category).extension;
 
-export interface DocFilenameCheck {
+interface DocFilenameCheck {
   valid: boolean;
   /** The file name to create; empty when the typed name is not worth completing. */
   finalName: string;

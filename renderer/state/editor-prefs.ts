@@ -72,11 +72,7 @@ interface EditorPrefsActions {
   syncFromAppSettings(prefs: ExpansionPrefs | undefined): void;
 }
 
-export interface EditorPrefsState
-  extends PersistedGlobalPrefs,
-    BookContextFields,
-    EditorPrefsActions,
-    BookContextActions {
+interface EditorPrefsState extends PersistedGlobalPrefs, BookContextFields, EditorPrefsActions, BookContextActions {
   /** The last expansion that was dropped without being accepted; kept in memory only. */
   lastLostDraft: string | null;
 }

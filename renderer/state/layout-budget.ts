@@ -8,7 +8,7 @@ export const SIDEBAR_COLLAPSE_THRESHOLD_PX = 130;
 /** Stands for a window that has no width yet. */
 export const DEFAULT_VIEWPORT_PX = 1280;
 
-export interface OtherSidebar {
+interface OtherSidebar {
   otherSidebarOpen?: boolean;
   otherSidebarWidth?: number;
   reservedRailPx?: number;

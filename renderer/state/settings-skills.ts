@@ -37,9 +37,7 @@ export function createSettingsSkillActions({ load, change }: Requests): SkillAct
   }
 
   return {
-    loadSkills: async (bookKey) => {
-      await load('skillsOverview', (api) => api.skills.list(bookKey));
-    },
+    loadSkills: (bookKey) => load('skillsOverview', (api) => api.skills.list(bookKey)),
     importSkillFolder: (bookKey) => importSkill((api) => api.skills.importFolder(bookKey)),
     importSkillZip: (bookKey) => importSkill((api) => api.skills.importZip(bookKey)),
     deleteSkill: async (skillId, bookKey) => {
@@ -48,12 +46,10 @@ export function createSettingsSkillActions({ load, change }: Requests): SkillAct
         (skillsOverview) => ({ skillsOverview }),
       );
     },
-    setSkillGlobalEnabled: async (skillId, enabled, bookKey) => {
-      await load('skillsOverview', (api) => api.skills.setGlobalEnabled({ skillId, enabled, bookKey }));
-    },
-    setSkillBookEnabled: async (bookKey, skillId, enabled) => {
-      await load('skillsOverview', (api) => api.skills.setBookEnabled({ bookKey, skillId, enabled }));
-    },
+    setSkillGlobalEnabled: (skillId, enabled, bookKey) =>
+      load('skillsOverview', (api) => api.skills.setGlobalEnabled({ skillId, enabled, bookKey })),
+    setSkillBookEnabled: (bookKey, skillId, enabled) =>
+      load('skillsOverview', (api) => api.skills.setBookEnabled({ bookKey, skillId, enabled })),
     resetBuiltinSkill: async (skillId, bookKey) => {
       const named = { ...(skillId && { skillId }), ...(bookKey && { bookKey }) };
       const reset = await change(
@@ -68,12 +64,11 @@ export function createSettingsSkillActions({ load, change }: Requests): SkillAct
       if (api) await answered(api.openFolder());
     },
 
-    loadAssistantModes: async () => {
-      await load('assistantModes', async (api) => {
+    loadAssistantModes: () =>
+      load('assistantModes', async (api) => {
         const answer = await api.assistant.listModes();
         return answer.ok ? succeeded(answer.data.modes) : answer;
-      });
-    },
+      }),
     saveAssistantMode: (payload) => changeModes((api) => api.assistant.saveMode(payload)),
     deleteAssistantMode: (modeId) => changeModes((api) => api.assistant.deleteMode({ modeId })),
     resetAssistantMode: (modeId) => changeModes((api) => api.assistant.resetMode(modeId ? { modeId } : undefined)),

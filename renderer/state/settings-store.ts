@@ -12,7 +12,7 @@ import { type ChannelActions, createSettingsChannelActions } from './settings-ch
 import { createSettingsSkillActions, type SkillActions } from './settings-skills';
 import { useWorkspaceStore } from './workspace-store';
 
-export type SettingsTab = 'appearance' | 'providers' | 'harnesses' | 'skills' | 'editor' | 'reference' | 'about';
+type SettingsTab = 'appearance' | 'providers' | 'harnesses' | 'skills' | 'editor' | 'reference' | 'about';
 
 interface SettingsFields {
   modalOpen: boolean;
@@ -55,14 +55,14 @@ interface SettingsActions {
 
 export type SettingsState = SettingsFields & SettingsActions & ChannelActions & SkillActions;
 
-/** How the actions reach the back end. Without one they do nothing and resolve false. */
+/** How the actions reach the back end. Without one they do nothing. */
 export interface Requests {
   /** Puts the newest answer into the field. Refused, the field stays as it is and nobody is told. */
   load<F extends keyof SettingsFields>(
     field: F,
     request: (api: NovelApi) => Promise<IpcResult<SettingsFields[F]>>,
-  ): Promise<boolean>;
-  /** Takes over what the answer changes. Refused, `errorMessage` tells why. */
+  ): Promise<void>;
+  /** Takes over what the answer changes and resolves true. Refused, `errorMessage` tells why. */
   change<T>(
     request: (api: NovelApi) => Promise<IpcResult<T>>,
     changed: (answer: T) => Partial<SettingsFields>,
@@ -79,11 +79,10 @@ export const useSettingsStore = create<SettingsState>()((set, get) => {
   const requests: Requests = {
     load: async (field, request) => {
       const api = globalThis.novelApi;
-      if (!api) return false;
+      if (!api) return;
       const isNewer = forward(field);
       const answer = await answered(request(api));
       if (answer.ok && isNewer()) set({ [field]: answer.data });
-      return answer.ok;
     },
     change: async (request, changed) => {
       const api = globalThis.novelApi;
@@ -104,9 +103,7 @@ export const useSettingsStore = create<SettingsState>()((set, get) => {
       load('clis', (api) => api.settings.listClis(false)),
     ]);
 
-  const update = async (patch: AppSettingsPatch) => {
-    await load('appSettings', (api) => api.settings.updateApp(patch));
-  };
+  const update = (patch: AppSettingsPatch) => load('appSettings', (api) => api.settings.updateApp(patch));
 
   return {
     modalOpen: false,

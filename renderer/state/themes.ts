@@ -1,6 +1,6 @@
 import { DEFAULT_THEME, type ThemeMode } from '#shared/themes';
 
-export interface ThemeCardSpec {
+interface ThemeCardSpec {
   id: ThemeMode;
   label: string;
   /** Where room is short. */

@@ -7,7 +7,7 @@ import { answered, newestOnly } from '../../state/bridge';
 import { toWorkspaceRelPath } from '../../state/workspace-path';
 import { useWorkspaceStore } from '../../state/workspace-store';
 
-export interface UnsavedChapter {
+interface UnsavedChapter {
   /** From the workspace's root. */
   relPath: string;
   title: string;

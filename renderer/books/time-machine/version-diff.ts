@@ -1,7 +1,7 @@
 import { charDiff, type DiffSegment } from '#shared/text/char-diff';
 import { computeLineDiff, type DiffLine } from '#shared/text/line-diff';
 
-export interface DiffRow {
+interface DiffRow {
   kind: DiffLine['type'];
   segments: DiffSegment[];
 }

@@ -35,6 +35,7 @@ import { AGENTS_FILENAME, CREATION_LOG_FILENAME } from '#shared/book-folder';
 import { stripDocExtension } from '#shared/document-file';
 import type { WorkspaceMode, WorkspaceTreeFolder, WorkspaceTreeNode } from '#shared/records/workspace';
 import { IconButton } from '../../controls/icon-button';
+import { placeByButton } from '../../controls/menu-geometry';
 import { PopupMenu } from '../../controls/popup-menu';
 import type { DocCategoryId } from '../../state/doc-naming';
 import { useWorkspaceStore } from '../../state/workspace-store';
@@ -257,17 +258,7 @@ function FolderTools({ folder, mode, hasMenu, canFocus, actions }: FolderToolsPr
   );
 }
 
-const ADD_MENU = { width: 148, height: 76 };
-
-export function placeAddMenu({ right, top, bottom }: DOMRect, viewport: { width: number; height: number }) {
-  const { width, height } = ADD_MENU;
-  const fitsBelow = bottom + height + 8 <= viewport.height;
-  return {
-    width,
-    left: Math.max(8, Math.min(right - width, viewport.width - width - 8)),
-    top: fitsBelow ? bottom + 4 : Math.max(8, top - height - 4),
-  };
-}
+const placeAddMenu = placeByButton({ width: 148, height: 76 });
 
 /** Dragged onto the board, the document becomes a card there. */
 function BoardDragHandle({ node, mode }: { node: WorkspaceTreeNode; mode: WorkspaceMode }) {

@@ -18,18 +18,11 @@ import { flushSync } from 'react-dom';
 import { BookOpen } from '#icon/BookOpen';
 import type { WorkspaceMode, WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
 import { useWorkspaceStore } from '../../state/workspace-store';
+import { askForBook } from '../../workbench/dialogs/ask-for-book';
 import type { FilesTreeHandle } from '../../workbench/slots';
 import { FileTreeContextMenu } from './file-tree-menu';
 import { type FileTreeActions, FileTreeActionsContext, FileTreeRow, isBookRoot, isTopCategory } from './file-tree-row';
-import {
-  askForBook,
-  askForFolder,
-  askToDelete,
-  followOpenedBook,
-  openDocument,
-  quickCreateDoc,
-  stepEntry,
-} from './tree-actions';
+import { askForFolder, askToDelete, followOpenedBook, openDocument, quickCreateDoc, stepEntry } from './tree-actions';
 import { useTreeDrag } from './tree-drag';
 import { type TreeRow, toggleFolder } from './tree-model';
 import { useTreeState } from './tree-state';
@@ -52,7 +45,7 @@ function NoBooks() {
       <BookOpen className="icon" />
       <b>当前书库暂无小说作品</b>
       <div>
-        <button type="button" className="button is-primary" onClick={askForBook}>
+        <button type="button" className="button is-primary" onClick={() => askForBook()}>
           新建第一部作品
         </button>
       </div>

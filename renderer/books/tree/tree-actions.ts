@@ -52,16 +52,6 @@ export async function quickCreateDoc(
   void workspace().jumpToDocumentLocation(relPath, {});
 }
 
-export function askForBook(): void {
-  workspace().setPromptDialog({
-    kind: 'input',
-    title: '新建作品',
-    placeholder: '输入作品名称',
-    confirmLabel: '创建作品',
-    onSubmit: (title) => workspace().createBook(title),
-  });
-}
-
 /** `baseRelPath` is empty for the workspace's root. */
 export function askForFolder(baseRelPath: string, created: (relPath: string) => void): void {
   workspace().setPromptDialog({

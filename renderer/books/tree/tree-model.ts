@@ -1,5 +1,6 @@
 /** The tree as it is shown: which rows there are, which folders are open, where a dragged entry may go. */
 import { AGENTS_FILENAME, CREATION_LOG_FILENAME, MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { fileNameOf } from '#shared/document-file';
 import type { WorkspaceBook, WorkspaceMode, WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
 
 type Nodes = readonly WorkspaceTreeNode[];
@@ -130,7 +131,7 @@ export function dropIndex(rows: readonly TreeRow[], gap: number, dragged: TreeRo
 
 /** The names of a folder after some were dropped before the one at `index`. */
 export function computeReorderedNames(names: readonly string[], draggedIds: readonly string[], index: number) {
-  const dragged = new Set(draggedIds.map((id) => id.slice(id.lastIndexOf('/') + 1)));
+  const dragged = new Set(draggedIds.map(fileNameOf));
   const others = (part: readonly string[]) => part.filter((name) => !dragged.has(name));
   return [
     ...others(names.slice(0, index)),

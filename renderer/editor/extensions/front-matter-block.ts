@@ -1,7 +1,7 @@
 import type { Text } from '@codemirror/state';
 import { frontMatterLineCount } from '#shared/text/front-matter';
 
-export interface FrontmatterBlock {
+interface FrontmatterBlock {
   from: 0;
   /** Where the closing line ends. */
   to: number;

@@ -2,7 +2,7 @@ import type { Text } from '@codemirror/state';
 import { getLineHeadingLevel } from './heading-levels';
 
 /** Line indexes from 0: the heading's and that of the last line that belongs to it. */
-export interface HeadingSection {
+interface HeadingSection {
   fromLine: number;
   toLine: number;
 }

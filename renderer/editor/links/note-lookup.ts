@@ -1,3 +1,4 @@
+import { fileNameOf } from '#shared/document-file';
 import type { BookNote } from '#shared/records/book';
 
 /** The note that a wiki link leads to: by its path, else by its name, title or an alias. */
@@ -5,7 +6,7 @@ export function resolveWikiLinkTargetNote(rawTarget: string, notes: readonly Boo
   const path = rawTarget.split('#', 1)[0]!.trim().replaceAll('\\', '/');
   const target = plainPath(path.replace(/^\/+/, ''));
   if (!target) return undefined;
-  const name = target.slice(target.lastIndexOf('/') + 1).trim();
+  const name = fileNameOf(target).trim();
   return (
     notes.find((note) => plainPath(note.relPath) === target || plainPath(note.bookRelPath) === target) ??
     notes.find((note) => [note.name, note.title, ...note.aliases].some((each) => each.toLowerCase() === name))

@@ -1,10 +1,11 @@
+import { fileNameOf } from '#shared/document-file';
 import type { WorkspaceBook } from '#shared/records/workspace';
 import { answered } from '../bridge';
 import { bumpBufferGen, sameBuffer, sameWorkspace, untilNewEpoch } from './belonging';
 import { untilMoved } from './moves-under-way';
 import type { GetState, SetState } from './slice';
 import { pickInitialBookId } from './tree';
-import type { BufferActions, OpenFileBuffer, TextOnDemand } from './types';
+import type { BufferActions, OpenFileBuffer, TextOnDemand, WorkspaceFields } from './types';
 
 const savedListeners = new Set<(book: WorkspaceBook) => void>();
 
@@ -48,6 +49,21 @@ function withText(buffer: OpenFileBuffer, text: TextOnDemand): OpenFileBuffer {
     content: { get: () => String(text), enumerable: true, configurable: true },
     dirty: { value: dirty, enumerable: true, configurable: true, writable: true },
   });
+}
+
+/** The window without some documents, whatever showed them. */
+export function withoutDocuments(state: WorkspaceFields, isGone: (relPath: string) => boolean) {
+  const unlessGone = (path: string | null) => (path && isGone(path) ? null : path);
+  const dockedDocRelPath = unlessGone(state.dockedDocRelPath);
+  const isUndocked = dockedDocRelPath !== state.dockedDocRelPath && state.rightRailTab === 'docked-doc';
+  return {
+    openFiles: Object.fromEntries(Object.entries(state.openFiles).filter(([path]) => !isGone(path))),
+    activeRelPath: unlessGone(state.activeRelPath),
+    compareRelPath: unlessGone(state.compareRelPath),
+    entityModalRelPath: unlessGone(state.entityModalRelPath),
+    dockedDocRelPath,
+    rightRailTab: isUndocked ? 'assistant' : state.rightRailTab,
+  };
 }
 
 export function createBufferActions(set: SetState, get: GetState): BufferActions {
@@ -135,7 +151,7 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
       const reload = !known || known.error !== undefined || forceReload;
       if (reload) {
         bumpBufferGen(relPath);
-        const name = relPath.slice(relPath.lastIndexOf('/') + 1);
+        const name = fileNameOf(relPath);
         const extension = name.includes('.') ? name.slice(name.lastIndexOf('.')).toLowerCase() : '';
         const text = { content: '', savedContent: '', dirty: false, saving: false };
         const empty = { identity: Symbol(relPath), relPath, name, extension, ...text };
@@ -225,19 +241,7 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
 
     closeFileBuffer(relPath) {
       bumpBufferGen(relPath);
-      set((state) => {
-        const { [relPath]: _, ...openFiles } = state.openFiles;
-        const unless = (path: string | null) => (path === relPath ? null : path);
-        const undocked = state.dockedDocRelPath === relPath && state.rightRailTab === 'docked-doc';
-        return {
-          openFiles,
-          activeRelPath: unless(state.activeRelPath),
-          compareRelPath: unless(state.compareRelPath),
-          entityModalRelPath: unless(state.entityModalRelPath),
-          dockedDocRelPath: unless(state.dockedDocRelPath),
-          rightRailTab: undocked ? 'assistant' : state.rightRailTab,
-        };
-      });
+      set((state) => withoutDocuments(state, (path) => path === relPath));
     },
   };
 }

@@ -4,6 +4,7 @@ import { applyRenamedPairsToPath, isSameOrBelow } from '#shared/renames';
 import { answered } from '../bridge';
 import { openWorkspaceTab, syncDeletedWorkspaceTabs, syncRenamedWorkspaceTabsBatch } from '../tab-bridge';
 import { bumpBufferGen, getWorkspaceEpoch, sameWorkspace } from './belonging';
+import { withoutDocuments } from './buffers';
 import { whileMoving } from './moves-under-way';
 import { shiftOpenBuffersBatch } from './shift-buffers';
 import type { GetState, SetState } from './slice';
@@ -126,22 +127,13 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
         if (!root) return false;
         const data = await ask(novelApi!.file.delete(relPath, root), sameWorkspace(get));
         if (!data) return false;
-        const isGone = (path: string | null) => path !== null && isSameOrBelow(path, relPath);
-        const unlessGone = (path: string | null) => (isGone(path) ? null : path);
+        const isGone = (path: string) => isSameOrBelow(path, relPath);
         for (const buffer of Object.values(get().openFiles)) {
           if (!isGone(buffer.relPath)) continue;
           bumpBufferGen(buffer.relPath);
           clearLateDraft(buffer);
         }
-        set((state) => ({
-          openFiles: Object.fromEntries(Object.entries(state.openFiles).filter(([path]) => !isGone(path))),
-          activeRelPath: unlessGone(state.activeRelPath),
-          entityModalRelPath: unlessGone(state.entityModalRelPath),
-          compareRelPath: unlessGone(state.compareRelPath),
-          dockedDocRelPath: unlessGone(state.dockedDocRelPath),
-          rightRailTab:
-            isGone(state.dockedDocRelPath) && state.rightRailTab === 'docked-doc' ? 'assistant' : state.rightRailTab,
-        }));
+        set((state) => withoutDocuments(state, isGone));
         takeSnapshot(data.snapshot);
         syncDeletedWorkspaceTabs(relPath);
         get().flashStatus(`已删除 ${relPath}`);

@@ -1,10 +1,11 @@
+import { fileNameOf } from '#shared/document-file';
 import type { RenamePair } from '#shared/records/workspace';
 import { applyRenamedPairsToPath } from '#shared/renames';
 import type { OpenFileBuffer } from './types';
 
 type OpenFiles = Record<string, OpenFileBuffer>;
 
-export interface ShiftedBuffers {
+interface ShiftedBuffers {
   openFiles: OpenFiles;
   activeRelPath: string | null;
   /** Where unsaved text went whose document's place was taken by a renamed one. */
@@ -24,7 +25,7 @@ export function shiftOpenBuffersBatch(
   const shifted: OpenFiles = {};
   const preservedDraftPaths: string[] = [];
   const place = (buffer: OpenFileBuffer, relPath: string) => {
-    shifted[relPath] = { ...buffer, relPath, name: relPath.slice(relPath.lastIndexOf('/') + 1), saving: false };
+    shifted[relPath] = { ...buffer, relPath, name: fileNameOf(relPath), saving: false };
   };
   const buffers = Object.values(openFiles);
   const newPath = (buffer: OpenFileBuffer) => applyRenamedPairsToPath(buffer.relPath, pairs);

@@ -1,6 +1,7 @@
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import type { WorkspaceSnapshot, WorkspaceTreeFile, WorkspaceTreeNode } from '#shared/records/workspace';
 import { isSameOrBelow } from '#shared/renames';
+import { toWorkspaceRelPath } from '../workspace-path';
 import type { WorkspaceFields } from './types';
 
 /** The book that a document belongs to; null for one at the top of a vault. */
@@ -37,7 +38,7 @@ export const bookDocuments = (snapshot: WorkspaceSnapshot, bookId: string): Work
 export function findFirstChapterRelPath(snapshot: WorkspaceSnapshot | null, bookId: string): string | null {
   if (!snapshot) return null;
   const notes = bookDocuments(snapshot, bookId);
-  const manuscript = snapshot.mode === 'single-book' ? MANUSCRIPT_DIR_NAME : `${bookId}/${MANUSCRIPT_DIR_NAME}`;
+  const manuscript = toWorkspaceRelPath({ id: bookId }, snapshot.mode, MANUSCRIPT_DIR_NAME);
   const chapter = notes.find(({ relPath }) => isSameOrBelow(relPath, manuscript));
   return (chapter ?? notes[0])?.relPath ?? null;
 }

@@ -122,7 +122,7 @@ export interface CreateDocRequest {
   targetBookRoot?: string;
 }
 
-interface WorkspaceFields {
+export interface WorkspaceFields {
   initialized: boolean;
   viewMode: 'home' | 'workbench';
   rightRailTab: RightRailTab;
@@ -292,5 +292,3 @@ export type WorkspaceState = WorkspaceFields &
   BookTabActions &
   EntryActions &
   WorkspaceUiActions;
-
-export type { WorkspaceFields };

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { Trash } from '#icon/Trash';
 import { Warning } from '#icon/Warning';
+import { fileNameOf } from '#shared/document-file';
 import type { DraftRecoveryEntry } from '#shared/records/drafts';
 import { formatCount } from '../../controls/count';
 import { ErrorNote } from '../../controls/error-note';
@@ -77,7 +78,7 @@ const KEPT_AT = new Intl.DateTimeFormat('zh-CN', {
 
 const describe = ({ relPath, content, updatedAt }: DraftRecoveryEntry) => ({
   relPath,
-  title: `${relPath.slice(relPath.lastIndexOf('/') + 1)} · ${formatCount(content.length)} 字符`,
+  title: `${fileNameOf(relPath)} · ${formatCount(content.length)} 字符`,
   note: relPath + keptAt(updatedAt),
 });
 

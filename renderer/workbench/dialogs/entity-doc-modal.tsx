@@ -1,22 +1,15 @@
 import './entity-doc-modal.css';
-import { useEffect } from 'react';
 import { FileText } from '#icon/FileText';
 import { SidebarSimple } from '#icon/SidebarSimple';
 import { documentTitle, stripDocExtension } from '#shared/document-file';
+import { SideDocument } from '../../assistant/side-document';
 import { ModalShell } from '../../controls/modal-shell';
 import { useWorkspaceStore } from '../../state/workspace-store';
-import { NovelEditorPane } from '../slots';
 
-/** A character, a setting or an outline to look up and edit above the chapter; it edits the same text as a tab of the document. */
+/** A character, a setting or an outline to look up and edit above the chapter. */
 export function EntityDocModal() {
   const relPath = useWorkspaceStore((state) => state.entityModalRelPath);
-  const isOpen = useWorkspaceStore((state) => relPath !== null && relPath in state.openFiles);
-  const { openFile, closeEntityDocModal, dockEntityDocToSidebar } = useWorkspaceStore.getState();
-
-  useEffect(() => {
-    if (relPath && !isOpen) void openFile(relPath, false, { activate: false });
-  }, [relPath, isOpen, openFile]);
-
+  const { closeEntityDocModal, dockEntityDocToSidebar } = useWorkspaceStore.getState();
   if (!relPath) return null;
   return (
     <ModalShell
@@ -39,7 +32,7 @@ export function EntityDocModal() {
       }
       className="entity-doc"
     >
-      <NovelEditorPane relPath={relPath} isSecondary />
+      <SideDocument relPath={relPath} />
     </ModalShell>
   );
 }

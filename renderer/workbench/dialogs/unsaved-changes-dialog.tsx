@@ -6,7 +6,7 @@ import { type UnsavedFile, useWorkspaceStore } from '../../state/workspace-store
 import { DocumentList } from './document-list';
 import { useOneChoice } from './one-choice';
 
-export interface UnsavedChangesDialogProps {
+interface UnsavedChangesDialogProps {
   open: boolean;
   title: string;
   message: string;

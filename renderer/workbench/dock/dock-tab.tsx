@@ -14,7 +14,7 @@ import { Chalkboard } from '#icon/Chalkboard';
 import { FileText } from '#icon/FileText';
 import { Graph } from '#icon/Graph';
 import { X } from '#icon/X';
-import { documentTitle } from '#shared/document-file';
+import { documentTitle, isCanvas } from '#shared/document-file';
 import { type MenuEntry, PopupMenu } from '../../controls/popup-menu';
 import { answered } from '../../state/bridge';
 import { ENTITY_GRAPH_PANEL_ID, getDockApi, panelPath } from '../../state/tab-bridge';
@@ -165,8 +165,8 @@ function panelOfTab({ dataset }: HTMLElement): Panel | undefined {
 function describe(panel: Panel) {
   const path = panelPath(panel);
   if (path === ENTITY_GRAPH_PANEL_ID) return { path, title: '人物与设定关系图谱', icon: Graph, canPopOut: false };
-  const isCanvas = /\.canvas$/i.test(path);
-  return { path, title: documentTitle(path), icon: isCanvas ? Chalkboard : FileText, canPopOut: !isCanvas };
+  const isBoard = isCanvas(path);
+  return { path, title: documentTitle(path), icon: isBoard ? Chalkboard : FileText, canPopOut: !isBoard };
 }
 
 function close(panel: Panel): void {

@@ -5,7 +5,9 @@ import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import type { WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
 import { isSameOrBelow } from '#shared/renames';
 import { formatShortcut } from '../../controls/shortcut';
+import { toWorkspaceRelPath } from '../../state/workspace-path';
 import { activeBook, flattenWorkspaceFiles, useWorkspaceStore } from '../../state/workspace-store';
+import { askForBook } from '../dialogs/ask-for-book';
 
 /** Fills the dock while no document is open, and offers what to do next. */
 export function WorkspaceWatermark() {
@@ -49,15 +51,7 @@ export function WorkspaceWatermark() {
 }
 
 function FirstBook() {
-  const { setPromptDialog, createBook, pickAndOpenFolder } = useWorkspaceStore.getState();
-  const askForTitle = () =>
-    setPromptDialog({
-      kind: 'input',
-      title: '新建第一部作品',
-      placeholder: '输入作品名称（自动初始化正文/大纲/人物/设定）',
-      confirmLabel: '创建作品',
-      onSubmit: createBook,
-    });
+  const askForTitle = () => askForBook('新建第一部作品', '输入作品名称（自动初始化正文/大纲/人物/设定）');
   return (
     <div className="state dock-empty">
       <BookOpen className="icon" />
@@ -67,7 +61,7 @@ function FirstBook() {
         <button type="button" className="button is-primary" onClick={askForTitle}>
           新建第一部作品
         </button>
-        <button type="button" className="button" onClick={() => void pickAndOpenFolder()}>
+        <button type="button" className="button" onClick={useWorkspaceStore.getState().pickAndOpenFolder}>
           打开其他书库文件夹
         </button>
       </div>
@@ -80,7 +74,7 @@ export function countManuscriptChaptersForBook(
   bookId: string,
   mode: WorkspaceSnapshot['mode'],
 ): number {
-  const manuscript = mode === 'single-book' ? MANUSCRIPT_DIR_NAME : `${bookId}/${MANUSCRIPT_DIR_NAME}`;
+  const manuscript = toWorkspaceRelPath({ id: bookId }, mode, MANUSCRIPT_DIR_NAME);
   return flattenWorkspaceFiles(tree).filter(
     ({ relPath, extension }) => extension === '.md' && isSameOrBelow(relPath, manuscript),
   ).length;

@@ -4,7 +4,7 @@ import './dock-workspace.css';
 import { DockviewReact, type DockviewReadyEvent, type DockviewTheme, type IDockviewPanelProps } from 'dockview-react';
 import { useEffect, useRef } from 'react';
 import { Chalkboard } from '#icon/Chalkboard';
-import { documentTitle } from '#shared/document-file';
+import { documentTitle, isCanvas } from '#shared/document-file';
 import { ENTITY_GRAPH_PANEL_ID, panelPath, setDockApi } from '../../state/tab-bridge';
 import { getWorkspaceEpoch, useWorkspaceStore } from '../../state/workspace-store';
 import { EntityGraphPane, NovelEditorPane } from '../slots';
@@ -64,11 +64,7 @@ function Layout() {
 
 function MarkdownPanelRenderer({ api, params }: IDockviewPanelProps) {
   const relPath = panelPath({ id: api.id, params });
-  return /\.canvas$/i.test(relPath) ? (
-    <LegacyCanvasRedirectPane relPath={relPath} />
-  ) : (
-    <NovelEditorPane relPath={relPath} />
-  );
+  return isCanvas(relPath) ? <LegacyCanvasRedirectPane relPath={relPath} /> : <NovelEditorPane relPath={relPath} />;
 }
 
 /** Boards were files once; the back end has taken what they held into the book's board. */

@@ -27,6 +27,7 @@ import { useSettingsStore } from '../../state/settings-store';
 import { openEntityGraphTab } from '../../state/tab-bridge';
 import { THEME_CATALOG } from '../../state/themes';
 import { activeBook, useWorkspaceStore, type WorkspaceState } from '../../state/workspace-store';
+import { askForBook } from '../dialogs/ask-for-book';
 import type { PaletteItem } from './palette-search';
 
 type Context = Pick<WorkspaceState, 'snapshot' | 'activeBookId'> & { lastLostDraft: string | null };
@@ -42,15 +43,7 @@ export function buildPaletteActions({ snapshot, activeBookId, lastLostDraft }: C
     icon: <Book className="icon" />,
     title: '新建作品',
     subtitle: '自动初始化正文 / 大纲 / 人物 / 设定结构',
-    run: () =>
-      workspace.setPromptDialog({
-        kind: 'input',
-        title: '新建作品',
-        placeholder: '输入作品名称',
-        defaultValue: '',
-        confirmLabel: '创建作品',
-        onSubmit: workspace.createBook,
-      }),
+    run: () => askForBook(),
   };
   const exportBook: Action = {
     id: 'act:export-book',

@@ -6,7 +6,7 @@ import { answered, newestOnly } from '../../state/bridge';
 import { samePathHere } from '../../state/workspace-path';
 import { useWorkspaceStore } from '../../state/workspace-store';
 
-export interface PopoutFields {
+interface PopoutFields {
   /** Follows renames. */
   currentRelPath: string;
   /** Known from the first reading on; every later request names it. */

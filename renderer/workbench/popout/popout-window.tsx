@@ -5,7 +5,7 @@ import { Chalkboard } from '#icon/Chalkboard';
 import { ClockCounterClockwise } from '#icon/ClockCounterClockwise';
 import { FileText } from '#icon/FileText';
 import { APP_NAME } from '#shared/app';
-import { documentTitle, stripDocExtension } from '#shared/document-file';
+import { documentTitle, fileNameOf, isCanvas, stripDocExtension } from '#shared/document-file';
 import { formatCount } from '../../controls/count';
 import { NovelEditorPane } from '../../editor/editor-pane';
 import { saveHeldBackEdits } from '../../state/held-back-edits';
@@ -44,7 +44,7 @@ export function PopoutWindow({ relPath }: { relPath: string }) {
       </header>
       <ErrorBanner />
       <DraftBanner popout={popout} />
-      <main>{/\.canvas$/i.test(currentRelPath) ? <CanvasNotice /> : <Editor popout={popout} />}</main>
+      <main>{isCanvas(currentRelPath) ? <CanvasNotice /> : <Editor popout={popout} />}</main>
       <CloseDialog popout={popout} />
       <QuitLock />
     </div>
@@ -56,7 +56,7 @@ function Editor({ popout }: { popout: PopoutDocument }) {
   const buffer = {
     ...state,
     relPath,
-    name: relPath.slice(relPath.lastIndexOf('/') + 1),
+    name: fileNameOf(relPath),
     dirty: isDirty(popout.getState()),
     onChange: edit,
     onSave: handleSave,
