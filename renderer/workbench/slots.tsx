@@ -122,7 +122,7 @@ export const RightDockShell: FC<{
   overlay: boolean;
   collapsed: boolean;
   effectiveWidth: number;
-}> = load(() => import('../assistant/right-dock').then((file) => file.RightDockShell));
+}> = load(() => import('./right-dock/right-dock').then((file) => file.RightDockShell));
 
 /* Dialogs, each mounted while the store asks for it */
 

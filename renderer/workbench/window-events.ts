@@ -6,8 +6,8 @@ import { useBoardStore } from '../state/board-store';
 import { useCardStore } from '../state/card-store';
 import { useForeshadowStore } from '../state/foreshadow-store';
 import { openWorkspaceTab } from '../state/tab-bridge';
+import { useUpdaterStore } from '../state/updater-store';
 import { buildUnsavedFilesList, useWorkspaceStore } from '../state/workspace-store';
-import { useUpdaterStore } from '../updater/updater-store';
 import { followBookFiles } from './book-context';
 import { answerCloseCheck } from './close-check';
 

@@ -2,9 +2,9 @@ import './entity-doc-modal.css';
 import { FileText } from '#icon/FileText';
 import { SidebarSimple } from '#icon/SidebarSimple';
 import { documentTitle, stripDocExtension } from '#shared/document-file';
-import { SideDocument } from '../../assistant/side-document';
 import { ModalShell } from '../../controls/modal-shell';
 import { useWorkspaceStore } from '../../state/workspace-store';
+import { SideDocument } from '../right-dock/side-document';
 
 /** A character, a setting or an outline to look up and edit above the chapter. */
 export function EntityDocModal() {

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
-import { useWorkspaceStore } from '../state/workspace-store';
-import { NovelEditorPane } from '../workbench/slots';
+import { useWorkspaceStore } from '../../state/workspace-store';
+import { NovelEditorPane } from '../slots';
 
 /** A document beside or above the text. It is the one that a tab shows too, and is loaded when none has it open. */
 export function SideDocument({ relPath }: { relPath: string }) {

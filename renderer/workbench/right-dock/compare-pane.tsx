@@ -7,11 +7,11 @@ import { MagnifyingGlass } from '#icon/MagnifyingGlass';
 import { X } from '#icon/X';
 import { stripDocExtension } from '#shared/document-file';
 import type { WorkspaceTreeFile } from '#shared/records/workspace';
-import { FlatSelect } from '../controls/flat-select';
-import { IconButton } from '../controls/icon-button';
-import { SearchField } from '../controls/search-field';
-import { openWorkspaceTab } from '../state/tab-bridge';
-import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+import { FlatSelect } from '../../controls/flat-select';
+import { IconButton } from '../../controls/icon-button';
+import { SearchField } from '../../controls/search-field';
+import { openWorkspaceTab } from '../../state/tab-bridge';
+import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 import { getBookMarkdownNodes, groupCompareFiles } from './compare-documents';
 import { SideDocument } from './side-document';
 

@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import type { UpdaterState } from '#shared/records/updater';
 import type { AppInfo } from '#shared/records/window';
-import { answered } from '../state/bridge';
+import { answered } from './bridge';
 
 interface UpdaterStore {
   state: UpdaterState | null;

@@ -1,9 +1,9 @@
 import { AGENTS_FILENAME, MANUSCRIPT_DIR_NAME, OUTLINE_DIR_NAME } from '#shared/book-folder';
 import { stripDocExtension } from '#shared/document-file';
 import type { WorkspaceBook, WorkspaceSnapshot, WorkspaceTreeFile } from '#shared/records/workspace';
-import type { FlatSelectGroup } from '../controls/flat-select';
-import { toBookRelPath } from '../state/workspace-path';
-import { bookDocuments } from '../state/workspace-store';
+import type { FlatSelectGroup } from '../../controls/flat-select';
+import { toBookRelPath } from '../../state/workspace-path';
+import { bookDocuments } from '../../state/workspace-store';
 
 /** In the order in which they are offered; what lies in no such folder belongs to the last. */
 const GROUP_META: readonly { label: string; folders: readonly string[] }[] = [

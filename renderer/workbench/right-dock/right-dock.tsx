@@ -16,15 +16,15 @@ import {
   DEFAULT_MEMORY_TEMPLATE,
 } from '#shared/book-folder';
 import { documentTitle, stripDocExtension } from '#shared/document-file';
-import { CardBoxPanel } from '../board/card-box-panel';
-import { ForeshadowSidebarPanel } from '../board/foreshadow-panel';
-import { IconButton } from '../controls/icon-button';
-import { useSettingsStore } from '../state/settings-store';
-import { openWorkspaceTab } from '../state/tab-bridge';
-import { toWorkspaceRelPath } from '../state/workspace-path';
-import { activeBook, flattenWorkspaceFiles, type RightRailTab, useWorkspaceStore } from '../state/workspace-store';
-import { notYet } from '../workbench/not-yet';
-import { Sidebar } from '../workbench/sides/sidebar';
+import { CardBoxPanel } from '../../board/card-box-panel';
+import { ForeshadowSidebarPanel } from '../../board/foreshadow-panel';
+import { IconButton } from '../../controls/icon-button';
+import { useSettingsStore } from '../../state/settings-store';
+import { openWorkspaceTab } from '../../state/tab-bridge';
+import { toWorkspaceRelPath } from '../../state/workspace-path';
+import { activeBook, flattenWorkspaceFiles, type RightRailTab, useWorkspaceStore } from '../../state/workspace-store';
+import { notYet } from '../not-yet';
+import { Sidebar } from '../sides/sidebar';
 import { SplitComparePane } from './compare-pane';
 import { SideDocument } from './side-document';
 
