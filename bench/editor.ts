@@ -1,9 +1,9 @@
 import { resolve } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import type { CDPSession, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { rolldown } from 'rolldown';
 import { Program } from '../tests/journeys/harness';
-import type { Bench, Measurement } from './measure';
+import { type Bench, limit, type Measurement, meterWork } from './measure';
 
 const CHAPTER = '正文/第1章 借灯.md';
 const CHAPTERS = [
@@ -27,13 +27,14 @@ const bench: Bench = async () => {
       await page.locator('.cm-content').waitFor();
       await page.evaluate(bareEditor);
       await page.evaluate(`bare.showBareEditor(document.querySelector('.sheet-text'), ${JSON.stringify(text)})`);
-      const [ours, bare] = [await Typist.at(page, 0), await Typist.at(page, 1)];
+      const scripts = await meterWork(page, 'ScriptDuration');
+      const [ours, bare] = [new Typist(page, 0, scripts), new Typist(page, 1, scripts)];
       for (let round = 0; round < ROUNDS; round++) for (const typist of [ours, bare]) await typist.type();
       const size = `${length.toLocaleString('en')} characters`;
       const painted = { ms: p95(ours.painted), floorMs: p95(bare.painted), atMost: 1.5 };
       rows.push(
         { what: `show a key typed in ${size}`, floor: 'a bare editor', ...painted },
-        { what: 'scripts for that key', ms: ours.scriptMs, floor: 'the limit', floorMs: scriptLimitMs, atMost: 1 },
+        { what: 'scripts for that key', ms: ours.scriptMs, ...limit(scriptLimitMs) },
       );
     } finally {
       await program.stop();
@@ -50,17 +51,11 @@ class Typist {
   /** What all scripts of the page took, for each key. */
   scriptMs = 0;
 
-  private constructor(
+  constructor(
     readonly page: Page,
-    readonly session: CDPSession,
     readonly editor: number,
+    readonly scripts: () => Promise<number>,
   ) {}
-
-  static async at(page: Page, editor: number): Promise<Typist> {
-    const session = await page.context().newCDPSession(page);
-    await session.send('Performance.enable', { timeDomain: 'threadTicks' });
-    return new Typist(page, session, editor);
-  }
 
   async type(): Promise<void> {
     // What the other one typed is saved by now, and what follows from that is done.
@@ -88,18 +83,13 @@ class Typist {
     await this.page.keyboard.press('End');
     await times.evaluate((times) => times.splice(0));
 
-    const before = await this.#scriptSeconds();
+    const before = await this.scripts();
     for (let key = 0; key < KEYS_A_ROUND; key++) {
       await Promise.all([this.page.keyboard.press('abcdefgh'[key % 8]!), setTimeout(PACE_MS)]);
     }
-    this.scriptMs += (1000 * ((await this.#scriptSeconds()) - before)) / (ROUNDS * KEYS_A_ROUND);
+    this.scriptMs += ((await this.scripts()) - before) / (ROUNDS * KEYS_A_ROUND);
     this.painted.push(...(await times.jsonValue()));
     await times.evaluate((times) => times.stop());
-  }
-
-  async #scriptSeconds(): Promise<number> {
-    const { metrics } = await this.session.send('Performance.getMetrics');
-    return metrics.find(({ name }) => name === 'ScriptDuration')!.value;
   }
 }
 
@@ -137,6 +127,7 @@ function chapter(length: number): string {
 const FAMILIES = '罗温阿顾沈陆江林苏叶秦白韩宋梁许邓冯曹彭曾萧田董潘';
 const GIVEN = '照伯葵行舟远山川野渡青禾云岚溪石竹松柏枫';
 const nameOf = (person: number) => `${FAMILIES[person % 25]}${GIVEN[Math.floor(person / 25)]}生`;
+
 /** A file of this project as a script for a page, which finds it as `bare`. */
 async function bundle(file: string): Promise<string> {
   const build = await rolldown({ input: resolve(import.meta.dirname, '../..', file), platform: 'browser' });

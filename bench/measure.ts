@@ -3,6 +3,7 @@ import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
 
 /**
  * One line of the table: how long something takes, beside a floor that was measured in the same run.
@@ -19,6 +20,9 @@ export interface Measurement {
 
 export type Bench = (folder: string) => Promise<Measurement[]>;
 
+/** What stands beside something that may simply not take longer than so many milliseconds. */
+export const limit = (floorMs: number) => ({ floor: 'the limit', floorMs, atMost: 1 });
+
 /** The middle of several runs, in milliseconds. */
 export function time(run: () => unknown, runs = 5): Promise<number> {
   return middle(runs, async () => {
@@ -31,7 +35,7 @@ export function time(run: () => unknown, runs = 5): Promise<number> {
 /** Nothing may hold up others for longer than 50 ms. */
 export async function pause(what: string, run: () => Promise<unknown>): Promise<Measurement> {
   const ms = await longestPause(run);
-  return { what: `longest pause while ${what}`, ms, floor: 'the limit', floorMs: 50, atMost: 1 };
+  return { what: `longest pause while ${what}`, ms, ...limit(50) };
 }
 
 /** The longest time for which nobody else gets a turn while the work runs; the middle of several runs. */
@@ -71,7 +75,22 @@ async function middle(runs: number, run: () => Promise<number>): Promise<number>
     await setImmediate();
     results.push(await run());
   }
-  return results.sort((a, b) => a - b)[Math.floor(runs / 2)]!;
+  return median(results);
+}
+
+export const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!;
+
+/**
+ * Answers how many milliseconds the page's thread has worked so far, on its scripts or on everything.
+ * Waiting for a busy machine does not count.
+ */
+export async function meterWork(page: Page, kind: 'ScriptDuration' | 'TaskDuration'): Promise<() => Promise<number>> {
+  const session = await page.context().newCDPSession(page);
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
+  return async () => {
+    const { metrics } = await session.send('Performance.getMetrics');
+    return metrics.find(({ name }) => name === kind)!.value * 1000;
+  };
 }
 
 export async function inTemporaryFolder<T>(run: (folder: string) => Promise<T>): Promise<T> {

@@ -1,21 +1,16 @@
 import { Program } from '../tests/journeys/harness';
-import type { Bench } from './measure';
+import { type Bench, limit, meterWork } from './measure';
 import { novelFiles } from './novel';
 
 /** Both answer a key, so what the page's scripts do must fit into one frame. */
-const LIMIT = { floor: 'the limit', floorMs: 16, atMost: 1 };
+const LIMIT = limit(16);
 const TIMES = 20;
 
 const bench: Bench = async () => {
   const program = Program.start();
   try {
     const page = await program.openBook('长篇', novelFiles());
-    const session = await page.context().newCDPSession(page);
-    await session.send('Performance.enable', { timeDomain: 'threadTicks' });
-    const scripts = async () => {
-      const { metrics } = await session.send('Performance.getMetrics');
-      return metrics.find(({ name }) => name === 'ScriptDuration')!.value * 1000;
-    };
+    const scripts = await meterWork(page, 'ScriptDuration');
     const field = page.getByRole('dialog').getByRole('combobox');
     await page.locator('.cm-content').first().waitFor();
 

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { Program } from '../tests/journeys/harness';
-import type { Bench } from './measure';
+import { type Bench, limit, meterWork } from './measure';
 import { novelFiles, VOLUMES } from './novel';
 
 const bench: Bench = async () => {
@@ -18,7 +18,7 @@ const bench: Bench = async () => {
         floorMs: 1000 / 60,
         atMost: 1,
       },
-      { what: 'a renamed chapter shows its name', ms: rename, floor: 'the limit', floorMs: 100, atMost: 1 },
+      { what: 'a renamed chapter shows its name', ms: rename, ...limit(100) },
     ];
   } finally {
     await program.stop();
@@ -43,14 +43,9 @@ async function openEveryVolume(page: Page): Promise<void> {
   }
 }
 
-/** What the page's thread works for each frame; waiting for a busy machine does not count. */
+/** What the page's thread works for each frame. */
 async function scroll(page: Page): Promise<number> {
-  const session = await page.context().newCDPSession(page);
-  await session.send('Performance.enable', { timeDomain: 'threadTicks' });
-  const worked = async () => {
-    const { metrics } = await session.send('Performance.getMetrics');
-    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000;
-  };
+  const worked = await meterWork(page, 'TaskDuration');
   const before = await worked();
   await page.getByRole('tree').evaluate(async (tree) => {
     if (tree.scrollHeight < 3000 * 28) throw new Error('some volumes are closed');

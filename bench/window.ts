@@ -5,19 +5,13 @@ import { setTimeout } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { findBrowser } from '../host/browser/find';
 import { Program } from '../tests/journeys/harness';
-import type { Bench, Measurement } from './measure';
+import { type Bench, limit, type Measurement, median } from './measure';
 
 const MAIN = fileURLToPath(new URL('../main/main.js', import.meta.url));
 
 const bench: Bench = async (folder) => [
   ...(await timeToWindow(folder)),
-  {
-    what: 'ask the back end and get the answer',
-    ms: await roundTrip(),
-    floor: 'the limit',
-    floorMs: 1,
-    atMost: 1,
-  },
+  { what: 'ask the back end and get the answer', ms: await roundTrip(), ...limit(1) },
 ];
 
 export default bench;
@@ -83,5 +77,3 @@ async function roundTrip(): Promise<number> {
     await program.stop();
   }
 }
-
-const median = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 2)]!;
