@@ -13,6 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
+import { attempt } from './attempt';
 
 interface AtomicWriteOptions {
   /** The permission bits of the new file, whatever the process's mask says. */
@@ -122,9 +123,3 @@ function flush(file: number): void {
 }
 
 const removeQuietly = (path: string) => attempt(() => rmSync(path, { force: true }));
-
-function attempt(step: () => void): void {
-  try {
-    step();
-  } catch {}
-}

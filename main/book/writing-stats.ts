@@ -3,6 +3,7 @@ import type { BookWritingStats } from '#shared/records/book';
 import { formatLocalTimestamp } from '#shared/text/creation-log';
 import { isPlainObject } from '#shared/values';
 import { atomicWriteJson } from '../atomic-write';
+import { attempt } from '../attempt';
 import type { ScopedBook } from '../workspace';
 import { createDefaultBookPrefs, readBookPrefs } from './prefs';
 import type { BookScans } from './scans';
@@ -27,7 +28,8 @@ export class WritingStats {
   async read(book: ScopedBook, date = formatLocalTimestamp().slice(0, 'YYYY-MM-DD'.length)): Promise<BookWritingStats> {
     const { wordCount: total } = await this.scans.countBook(book.bookRoot);
     const baseline = this.#remember(book.bookRoot, date, total);
-    const goal = readDailyWordGoal(book.bookRoot);
+    // The default when the book's preferences cannot be used.
+    const { dailyWordGoal: goal } = attempt(() => readBookPrefs(book.bookRoot)) ?? createDefaultBookPrefs();
     const todayDelta = Math.max(0, total - baseline);
     return {
       bookId: book.bookId,
@@ -76,14 +78,5 @@ export class WritingStats {
       books[bookRoot] = { date: day.date, baselineWords, lastWords };
     }
     return books;
-  }
-}
-
-/** The default when the book's preferences cannot be used. */
-function readDailyWordGoal(bookRoot: string): number {
-  try {
-    return readBookPrefs(bookRoot).dailyWordGoal;
-  } catch {
-    return createDefaultBookPrefs().dailyWordGoal;
   }
 }

@@ -1,5 +1,6 @@
 import { isIP } from 'node:net';
 import { trimmedText } from '#shared/values';
+import { attempt } from '../attempt';
 
 /**
  * Which addresses updates may come from: public hosts over HTTPS, with nothing in the address
@@ -110,10 +111,4 @@ const hasControlOrBackslash = (text: string) =>
 
 const hasRelativeSegment = (path: string) => /(^|\/)\.\.?(\/|$)/.test(path);
 
-function decode(text: string): string | null {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return null;
-  }
-}
+const decode = (text: string) => attempt(() => decodeURIComponent(text)) ?? null;

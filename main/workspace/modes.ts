@@ -3,6 +3,7 @@ import { basename, isAbsolute, join, normalize } from 'node:path';
 import { AGENTS_FILENAME, BOOK_CONFIG_DIR, BOOK_PREFS_FILENAME, MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import { compareNames } from '#shared/name-order';
 import type { WorkspaceBook, WorkspaceMode } from '#shared/records/workspace';
+import { attempt } from '../attempt';
 import { SandboxError } from '../errors';
 import { assertSafePathInput } from './paths/path-guards';
 import { isStrictlyInside, realPath, statIfThere } from './paths/paths';
@@ -61,13 +62,7 @@ function isPlaceholderBookName(name: string): boolean {
 }
 
 /** Nothing for a link, and for what is gone or cannot be looked at. */
-function realFolder(path: string): string | null {
-  try {
-    return lstatSync(path).isDirectory() ? realPath(path) : null;
-  } catch {
-    return null;
-  }
-}
+const realFolder = (path: string) => attempt(() => (lstatSync(path).isDirectory() ? realPath(path) : undefined));
 
 const isFolder = (path: string) => statIfThere(path)?.isDirectory() ?? false;
 const isFile = (path: string) => statIfThere(path)?.isFile() ?? false;

@@ -6,6 +6,7 @@ import { compareNames } from '#shared/name-order';
 import { isSameOrBelow } from '#shared/renames';
 import { isPlainObject } from '#shared/values';
 import { keepBadCopy } from '../atomic-write';
+import { attempt } from '../attempt';
 import { SandboxError } from '../errors';
 import { readBookConfigJson, resolveBookConfigFile, writeBookConfigJson } from './book-files';
 
@@ -33,13 +34,8 @@ export function readBookOrder(realBook: string): OrderConfig {
 }
 
 /** For whoever only shows a book: an order that cannot be used is none. */
-export function readBookOrderSafe(realBook: string): OrderConfig {
-  try {
-    return readBookOrder(realBook);
-  } catch {
-    return createEmptyOrder();
-  }
-}
+export const readBookOrderSafe = (realBook: string): OrderConfig =>
+  attempt(() => readBookOrder(realBook)) ?? createEmptyOrder();
 
 export function writeBookOrder(realBook: string, config: OrderConfig): void {
   const order = validateOrderConfig({ ...config, version: 1, updatedAt: new Date().toISOString() });

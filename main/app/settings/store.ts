@@ -9,6 +9,7 @@ import type {
 } from '#shared/records/settings';
 import type { ThemeMode } from '#shared/themes';
 import { atomicWriteJson, keepBadCopy } from '../../atomic-write';
+import { attempt } from '../../attempt';
 import { assertValidHttpsUpdateUrl } from '../../updater';
 import { samePathString } from '../../workspace';
 import { buildUpdatedChannelTargetSettings, fallbackTarget } from './channel-targets';
@@ -180,20 +181,12 @@ export class AppSettingsStore {
 
   /** Tells one state of the file from the next; nothing when there is no file to look at. */
   #stamp(): string | undefined {
-    try {
-      const { mtimeNs, size, ino } = statSync(this.settingsPath, { bigint: true });
-      return `${mtimeNs} ${size} ${ino}`;
-    } catch {
-      return undefined;
-    }
+    const found = attempt(() => statSync(this.settingsPath, { bigint: true }));
+    return found && `${found.mtimeNs} ${found.size} ${found.ino}`;
   }
 }
 
 function parseObject(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text);
-    return typeof value === 'object' && value !== null ? { ...value } : null;
-  } catch {
-    return null;
-  }
+  const value: unknown = attempt(() => JSON.parse(text));
+  return typeof value === 'object' && value !== null ? { ...value } : null;
 }

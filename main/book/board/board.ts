@@ -10,6 +10,7 @@ import {
 import type { BoardDocument, BoardPatchOp } from '#shared/records/board';
 import type { RenamePair } from '#shared/records/workspace';
 import { isPlainObject } from '#shared/values';
+import { attempt } from '../../attempt';
 import {
   atomicWriteInsideRoot,
   hasBookConfigFile,
@@ -140,12 +141,8 @@ function withLegacyCanvases(
 
 /** The canvas files that had their page once, so that a deleted page does not come back. */
 function readImportedCanvases(bookRoot: string): ReadonlySet<string> {
-  try {
-    const stored = readBookConfigJson(bookRoot, CANVAS_IMPORTS_FILENAME);
-    return new Set(isPlainObject(stored) && Array.isArray(stored.files) ? stored.files : []);
-  } catch {
-    return new Set();
-  }
+  const stored = attempt(() => readBookConfigJson(bookRoot, CANVAS_IMPORTS_FILENAME));
+  return new Set(isPlainObject(stored) && Array.isArray(stored.files) ? stored.files : []);
 }
 
 function writeImportedCanvases(bookRoot: string, files: ReadonlySet<string>): void {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { compareText } from '#shared/name-order';
 import type { BoardDocument, CanvasPage } from '#shared/records/board';
 import type { BookCard } from '#shared/records/cards';
+import { attempt } from '../../attempt';
 import { isStrictlyInside, realPath } from '../../workspace';
 import { MAX_CARDS } from '../cards/card-validation';
 import { CANVAS_IMPORT_PAGE_PREFIX, pageFromCanvas } from './canvas-page';
@@ -79,11 +80,7 @@ export function computeLegacyCanvasDirStamp(bookRoot: string): string | undefine
     if (!found) return `${file}:err`;
     return `${file}:${found.isSymbolicLink() ? 'sym' : found.size}:${found.mtimeMs}:${found.ctimeMs}`;
   };
-  try {
-    return [`dir:${lstatSync(folder).mtimeMs}`, ...canvasFiles(folder).map(describe)].sort().join('|');
-  } catch {
-    return undefined;
-  }
+  return attempt(() => [`dir:${lstatSync(folder).mtimeMs}`, ...canvasFiles(folder).map(describe)].sort().join('|'));
 }
 
 /** What a file was left out for, where the log should say so. */

@@ -3,6 +3,7 @@ import { dirname, extname, join } from 'node:path';
 import { isAbsolutePath } from '#shared/document-file';
 import type { ImageDataUrl } from '#shared/records/workspace';
 import { trimmedText } from '#shared/values';
+import { attempt } from '../../attempt';
 import { SandboxError } from '../../errors';
 import {
   assertSafePathInput,
@@ -85,10 +86,4 @@ function bookFolder(workspace: string, { bookRoot }: ImageRequest): string | nul
   return folder && isSameOrInside(workspace, folder) ? folder : null;
 }
 
-function realPathIfThere(path: string): string | null {
-  try {
-    return path ? realPath(path) : null;
-  } catch {
-    return null;
-  }
-}
+const realPathIfThere = (path: string) => (path ? attempt(() => realPath(path)) : undefined);

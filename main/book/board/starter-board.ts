@@ -3,6 +3,7 @@ import { DEFAULT_MAIN_PAGE_ID } from '#shared/board/document';
 import { BOARD_CONFIG_FILENAME, CARDS_CONFIG_FILENAME } from '#shared/book-folder';
 import type { BoardDocument } from '#shared/records/board';
 import type { BookCard } from '#shared/records/cards';
+import { attempt } from '../../attempt';
 import { resolveBookConfigFile } from '../../workspace';
 import { writeBookCards } from '../cards/cards';
 import { writeVaultBoard } from './board';
@@ -19,9 +20,7 @@ export function seedStarterWhiteboardIfEmpty(bookRoot: string): void {
   try {
     writeVaultBoard(bookRoot, board);
   } catch (error) {
-    try {
-      rmSync(cardsFile, { force: true });
-    } catch {}
+    attempt(() => rmSync(cardsFile, { force: true }));
     throw error;
   }
 }

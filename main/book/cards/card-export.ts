@@ -5,6 +5,7 @@ import { cardFileName } from '#shared/card-file-name';
 import { isAbsolutePath } from '#shared/document-file';
 import { type CardExportRequest, type CardExportResult, MAX_CARD_CONTENT_CHARS } from '#shared/records/cards';
 import { trimmedText } from '#shared/values';
+import { attempt } from '../../attempt';
 import { messageOf, SandboxError } from '../../errors';
 import {
   assertNoSymlinkInChain,
@@ -46,7 +47,7 @@ export function exportBookCardToMarkdown(bookRoot: string, request: CardExportRe
     const bound = upsertBookCard(bookRoot, { id: current.id, title: current.title, origin });
     return { relPath, title, card: bound.card, collection: bound.collection };
   } catch (error) {
-    removeQuietly(join(bookRoot, relPath));
+    attempt(() => rmSync(join(bookRoot, relPath)));
     const reason = messageOf(error as Error);
     throw new SandboxError('EXPORT_BIND_FAILED', `自动绑定卡片来源失败，已回滚清理新建文档 ${relPath}：${reason}`);
   }
@@ -113,16 +114,10 @@ function writeIfFree(path: string, text: string): boolean {
   try {
     writeFileSync(file, text, { flush: true });
   } catch (error) {
-    removeQuietly(path);
+    attempt(() => rmSync(path));
     throw error;
   } finally {
     closeSync(file);
   }
   return true;
-}
-
-function removeQuietly(path: string): void {
-  try {
-    rmSync(path);
-  } catch {}
 }

@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs';
 import type { BookshelfEntry } from '#shared/records/bookshelf';
+import { attempt } from '../../attempt';
 import { listChapterFiles } from '../../workspace';
 import type { FileFactsStore } from './file-facts';
 
@@ -7,13 +8,10 @@ type BookStats = Pick<BookshelfEntry, 'wordCount' | 'counting' | 'chapterCount' 
 
 /** Never fails: what cannot be read adds nothing. `quick` reads no chapter, and counts what is known already. */
 export async function countBook(files: FileFactsStore, realBookRoot: string, quick = false): Promise<BookStats> {
-  let chapters: string[] = [];
-  try {
-    chapters = listChapterFiles(realBookRoot);
-  } catch {}
+  const chapters = attempt(() => listChapterFiles(realBookRoot)) ?? [];
   let wordCount = 0;
   let counting = false;
-  let updated = modifiedAt(realBookRoot);
+  let updated = attempt(() => statSync(realBookRoot).mtimeMs) || Date.now();
   for (const facts of quick ? chapters.map((path) => files.known(path)) : await files.read(chapters)) {
     if (!facts) continue;
     if ('words' in facts) wordCount += facts.words;
@@ -26,12 +24,4 @@ export async function countBook(files: FileFactsStore, realBookRoot: string, qui
     chapterCount: chapters.length,
     updatedAt: new Date(updated).toISOString(),
   };
-}
-
-function modifiedAt(folder: string): number {
-  try {
-    return statSync(folder).mtimeMs || Date.now();
-  } catch {
-    return Date.now();
-  }
 }

@@ -6,6 +6,7 @@ import { stripDocExtension } from '#shared/document-file';
 import type { OutlinePresetData, OutlinePresetNode } from '#shared/records/board';
 import { parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { trimmedText } from '#shared/values';
+import { attempt } from '../../attempt';
 import { SandboxError } from '../../errors';
 import {
   fromWorkspace,
@@ -101,11 +102,3 @@ function isPlainlyInside(bookRoot: string, path: string, kind: 'dir' | 'file'): 
 /** A character that is cut in two is left out. */
 const readPreviewPrefix = (path: string) =>
   new TextDecoder().decode(readStart(path, MAX_PREVIEW_BYTES), { stream: true });
-
-function attempt<T>(read: () => T): T | undefined {
-  try {
-    return read();
-  } catch {
-    return undefined;
-  }
-}

@@ -3,6 +3,7 @@ import { basename, dirname, join } from 'node:path';
 import type { DesktopHost } from '#host';
 import { BOOK_CONFIG_DIR, MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import type { AppSettingsStore } from '../../app';
+import { attempt } from '../../attempt';
 import { SandboxError } from '../../errors';
 import { detectWorkspaceMode, resolveExistingDir } from '../modes';
 import { isStrictlyInside, realPath, statIfThere } from '../paths/paths';
@@ -18,18 +19,10 @@ export type KnownFolders = Pick<DesktopHost, 'getPath'>;
 /** The vault need not exist yet. */
 export function resolveDefaultVaultPath(folders: KnownFolders): string {
   const home = folders.getPath('home');
-  const parent = [documentsFolder(folders), join(home, 'Documents')].find(
-    (path) => path && statIfThere(path)?.isDirectory(),
-  );
+  // Not every system has a folder for documents.
+  const documents = attempt(() => folders.getPath('documents').trim());
+  const parent = [documents, join(home, 'Documents')].find((path) => path && statIfThere(path)?.isDirectory());
   return join(parent || home, DEFAULT_VAULT_FOLDER_NAME);
-}
-
-function documentsFolder(folders: KnownFolders): string {
-  try {
-    return folders.getPath('documents').trim();
-  } catch {
-    return ''; // Not every system has one.
-  }
 }
 
 /** Refuses a folder in which a new book would lie inside another. */
@@ -120,8 +113,4 @@ export function createDemoVaultWorkspace(parentDir: string, vaultName = SAMPLE_V
 const numbered = (name: string, number: number) => (number === 0 ? name : `${name}_${number}`);
 
 /** Takes back a folder that was made a moment ago; the failure that led here matters more than one of this. */
-export function removeHalfMade(folder: string): void {
-  try {
-    rmSync(folder, { recursive: true, force: true });
-  } catch {}
-}
+export const removeHalfMade = (folder: string) => attempt(() => rmSync(folder, { recursive: true, force: true }));

@@ -2,6 +2,7 @@ import { basename } from 'node:path';
 import type { BookshelfBook } from '#shared/records/bookshelf';
 import type { AppSettings } from '#shared/records/settings';
 import type { AppSettingsStore } from '../../app';
+import { attempt } from '../../attempt';
 import { SandboxError } from '../../errors';
 import { detectWorkspaceMode, listWorkspaceBooks, resolveExistingDir } from '../modes';
 import { assertSafePathInput } from '../paths/path-guards';
@@ -54,13 +55,8 @@ const recentPaths = ({ recentWorkspaces }: AppSettings, wanted: string) =>
 
 const folderName = (path: string) => basename(path) || path;
 
-function tryCanonicalizeExistingDir(path: string | null | undefined): string | null {
-  try {
-    return path?.trim() ? resolveExistingDir(path, '目录') : null;
-  } catch {
-    return null;
-  }
-}
+const tryCanonicalizeExistingDir = (path: string | null | undefined) =>
+  path?.trim() ? attempt(() => resolveExistingDir(path, '目录')) : undefined;
 
 /** Answers the real path of a book on the shelf and refuses every other folder. */
 export function assertRegisteredBookshelfBook(settingsStore: AppSettingsStore, bookRoot: string): string {

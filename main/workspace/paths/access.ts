@@ -2,6 +2,7 @@ import { existsSync, lstatSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { BookRequest, WorkspaceMode } from '#shared/records/workspace';
 import type { PopoutBinding } from '../../app';
+import { attempt } from '../../attempt';
 import { SandboxError } from '../../errors';
 import { listWorkspaceBooks, resolveExistingDir } from '../modes';
 import { assertExistingAncestorsInside } from './path-guards';
@@ -148,13 +149,8 @@ export function assertStoredDirUnredirected(storedDir: string, label = '目录')
 }
 
 /** The real path of a folder that no link leads to; none for anything else. */
-export function verifyUnredirectedDir(path: string): string | null {
-  try {
-    return realPath(assertStoredDirUnredirected(resolve(path)));
-  } catch {
-    return null;
-  }
-}
+export const verifyUnredirectedDir = (path: string): string | null =>
+  attempt(() => realPath(assertStoredDirUnredirected(resolve(path)))) ?? null;
 
 /** Answers the path in its normal form, as long as it and what it links to lie in the stored book. */
 export function assertRelPathInsideBook(

@@ -3,6 +3,7 @@ import { existsSync, renameSync, rmSync } from 'node:fs';
 import Database from 'better-sqlite3';
 import type { SnapshotTrigger, TimeMachineSnapshot, TimeMachineSnapshotContent } from '#shared/records/time-machine';
 import { countNovelNetWords } from '#shared/text/net-words';
+import { attempt } from '../../attempt';
 import { computeContentHash } from '../paths/targets';
 
 export const MAX_SNAPSHOTS_PER_CHAPTER = 200;
@@ -94,9 +95,7 @@ export class ChapterHistory {
   }
 
   close(): void {
-    try {
-      this.#db.close();
-    } catch {}
+    attempt(() => this.#db.close());
   }
 }
 

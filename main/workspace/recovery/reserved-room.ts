@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { appendFileSync, rmSync, statfsSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { attempt } from '../../attempt';
 import { statIfThere } from '../paths/paths';
 
 /** Twice the longest document: its new text is written before the old one goes. */
@@ -47,9 +48,7 @@ export class ReservedRoom {
 
   /** As far as there is room. Random bytes take it also on disks that compress. */
   #growTo(size: number): void {
-    try {
-      appendFileSync(this.file, randomBytes(size - this.#size));
-    } catch {}
+    attempt(() => appendFileSync(this.file, randomBytes(size - this.#size)));
   }
 }
 

@@ -1,5 +1,6 @@
 import { basename, dirname } from 'node:path';
 import type { AppSettings } from '#shared/records/settings';
+import { attempt } from '../../attempt';
 import { detectWorkspaceMode, resolveExistingDir } from '../modes';
 import { isStrictlyInside, samePathString } from '../paths/paths';
 
@@ -25,11 +26,7 @@ export function resolveParentVaultForBook(
 /** Real paths; folders that are gone are left out. */
 function knownVaultRoots({ primaryVaultPath, lastWorkspacePath, recentWorkspaces }: Remembered): string[] {
   const vaults = recentWorkspaces.filter(({ mode }) => mode === 'vault').map(({ path }) => path);
-  return [primaryVaultPath, lastWorkspacePath, ...vaults].flatMap((path) => {
-    try {
-      return path ? [resolveExistingDir(path, '主书库目录')] : [];
-    } catch {
-      return [];
-    }
-  });
+  return [primaryVaultPath, lastWorkspacePath, ...vaults].flatMap(
+    (path) => (path && attempt(() => resolveExistingDir(path, '主书库目录'))) || [],
+  );
 }

@@ -3,6 +3,7 @@ import { resolve } from 'node:path';
 import type { SessionSaveRequest, ViewState, WorkspaceSession } from '#shared/records/workspace';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { atomicWriteJson } from '../../atomic-write';
+import { attempt } from '../../attempt';
 import { canonicalizePath, normalizePathKey } from '../paths/paths';
 
 const MAX_SESSIONS = 24;
@@ -59,12 +60,8 @@ export class WorkspaceSessionStore {
 }
 
 function readStoredSessions(file: string): unknown[] {
-  try {
-    const stored: unknown = JSON.parse(readFileSync(file, 'utf8'));
-    return isPlainObject(stored) && isPlainObject(stored.sessions) ? Object.values(stored.sessions) : [];
-  } catch {
-    return [];
-  }
+  const stored: unknown = attempt(() => JSON.parse(readFileSync(file, 'utf8')));
+  return isPlainObject(stored) && isPlainObject(stored.sessions) ? Object.values(stored.sessions) : [];
 }
 
 function sanitizeSession(raw: { [K in keyof WorkspaceSession]?: unknown }, workspaceRoot: string): WorkspaceSession {

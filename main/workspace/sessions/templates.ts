@@ -2,6 +2,7 @@ import { lstatSync, readdirSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { compareNames } from '#shared/name-order';
 import type { CustomTemplate } from '#shared/records/workspace';
+import { attempt } from '../../attempt';
 import { TEMPLATE_DIR_NAMES } from '../modes';
 import { canonicalizePath } from '../paths/paths';
 
@@ -55,13 +56,5 @@ function* documentsBelow(root: string, relPath: string, depth = 0): Generator<{ 
   const names = attempt(() => readdirSync(join(root, relPath))) ?? [];
   for (const name of names.filter((name) => !name.startsWith('.')).sort(compareNames)) {
     yield* documentsBelow(root, `${relPath}/${name}`, depth + 1);
-  }
-}
-
-function attempt<T>(step: () => T): T | undefined {
-  try {
-    return step();
-  } catch {
-    return undefined;
   }
 }
