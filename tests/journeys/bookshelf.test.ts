@@ -8,7 +8,7 @@ let program: Program;
 let page: Page;
 
 beforeAll(async () => {
-  program = await Program.start();
+  program = Program.start();
   page = await program.mainPage();
 });
 afterAll(() => program?.stop());

@@ -1,20 +1,15 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { Program } from './harness';
+import { Program, type ProgramOptions } from './harness';
 
-const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
-const book = join(home, 'documents/书库/退潮以后');
 let program: Program;
 let page: Page;
 
-const onDisk = (relPath: string) => readFileSync(join(book, relPath), 'utf8');
+const onDisk = (relPath: string) => program.read(`退潮以后/${relPath}`);
 const text = () => page.locator('.cm-content').innerText();
 
-async function start(): Promise<void> {
-  program = Program.start({ home });
+async function start(options: ProgramOptions): Promise<void> {
+  program = Program.start(options);
   page = await program.mainPage();
   await page.getByText('退潮以后').first().click();
   await page.locator('.cm-content').waitFor();
@@ -28,15 +23,12 @@ async function jumpTo(typed: string, title: string): Promise<void> {
   await page.getByRole('tab', { name: title, selected: true }).waitFor();
 }
 
-beforeAll(async () => {
-  mkdirSync(join(book, '人物'), { recursive: true });
-  mkdirSync(join(book, '正文'));
-  writeFileSync(join(book, '人物/温伯.md'), '灯塔看守');
-  mkdirSync(join(home, 'config/Quilvane'), { recursive: true });
-  const settings = { primaryVaultPath: join(home, 'documents/书库'), autoSaveEnabled: false };
-  writeFileSync(join(home, 'config/Quilvane/settings.json'), JSON.stringify(settings));
-  await start();
-});
+beforeAll(() =>
+  start({
+    vault: { '退潮以后/人物/温伯.md': '灯塔看守', '退潮以后/正文/.keep': '' },
+    settings: { autoSaveEnabled: false },
+  }),
+);
 afterAll(() => program?.stop());
 
 test('a chapter is created, found again and written in without the mouse, and its unsaved words outlive a power cut', async () => {
@@ -59,7 +51,7 @@ test('a chapter is created, found again and written in without the mouse, and it
   await expect.poll(drafts, { timeout: 5000 }).toMatchObject({ data: [{ content: '火也行。她说。' }] });
   await program.kill();
 
-  await start();
+  await start({ home: program.home });
   await page.getByRole('dialog', { name: '检测到上次未保存草稿' }).getByText('第01章 借灯.md · 7 字符').waitFor();
   await page.keyboard.press('Enter');
   await page.getByRole('status').getByText('已恢复 1 份未保存草稿').waitFor();

@@ -1,19 +1,15 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CDPSession, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { Program } from './harness';
+import { Program, type ProgramOptions } from './harness';
 
 const TEXT = '台风走后的第三个晚上，澄口镇还没有来电。\n\n“火也行。”\n';
-const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
-const vault = join(home, 'documents/书库');
-const chapters = join(vault, '退潮以后/正文');
 let program: Program;
 let page: Page;
 let session: CDPSession;
 
-const onDisk = (name: string) => readFileSync(join(chapters, name), 'utf8');
+const onDisk = (name: string) => program.read(`退潮以后/正文/${name}`);
 const saved = (name: string, text: string) => expect.poll(() => onDisk(name), { timeout: 10_000 }).toBe(text);
 
 /** Shows what an input method has so far; it stands in the text until the next step takes its place. */
@@ -25,22 +21,15 @@ async function preedit(...steps: string[]): Promise<void> {
 }
 const commit = (text: string) => session.send('Input.insertText', { text });
 
-async function start(settings: object): Promise<void> {
-  const folder = join(home, 'config/Quilvane');
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, 'settings.json'), JSON.stringify({ primaryVaultPath: vault, ...settings }));
-  program = await Program.start({ home });
+async function start(options: ProgramOptions): Promise<void> {
+  program = Program.start(options);
   page = await program.mainPage();
   session = await page.context().newCDPSession(page);
   await page.getByText('退潮以后').first().click();
   await page.locator('.cm-content').waitFor();
 }
 
-beforeAll(async () => {
-  mkdirSync(chapters, { recursive: true });
-  writeFileSync(join(chapters, '借灯.md'), TEXT);
-  await start({});
-});
+beforeAll(() => start({ vault: { '退潮以后/正文/借灯.md': TEXT } }));
 afterAll(() => program?.stop());
 
 test('what an input method writes is saved once and undone exactly', async () => {
@@ -87,7 +76,7 @@ test('a change made elsewhere comes in beside a word that is being composed, and
   await page.keyboard.press('Control+End');
   await preedit('w', 'wan');
   await saved('借灯灯下.md', `${TEXT}wan`);
-  writeFileSync(join(chapters, '借灯灯下.md'), `暴雨${TEXT}wan`);
+  writeFileSync(join(program.vault, '退潮以后/正文/借灯灯下.md'), `暴雨${TEXT}wan`);
   await expect.poll(() => page.evaluate(() => document.querySelector('.count')?.textContent)).toBe('29 字');
   await preedit('wanan');
   await commit('晚安');
@@ -98,14 +87,14 @@ test('a change made elsewhere comes in beside a word that is being composed, and
 
 test('text that no save has reached outlives a power cut', async () => {
   await program.kill();
-  await start({ autoSaveEnabled: false });
+  await start({ home: program.home, settings: { autoSaveEnabled: false } });
   await page.locator('.cm-line').first().click();
   await page.keyboard.press('Home');
   await commit('未存');
   const drafts = () => page.evaluate(() => window.novelApi!.drafts.listForWorkspace());
   await expect.poll(drafts, { timeout: 5000 }).toMatchObject({ data: [{ content: `未存暴雨${TEXT}` }] });
   await program.kill();
-  await start({ autoSaveEnabled: false });
+  await start({ home: program.home });
   expect(await drafts()).toMatchObject({ data: [{ content: `未存暴雨${TEXT}` }] });
   expect(onDisk('借灯灯下.md')).toBe(`暴雨${TEXT}`);
 });

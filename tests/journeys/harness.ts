@@ -9,11 +9,14 @@ import type {} from '../../renderer/state/bridge';
 /** What the person answers to one of the system's dialogs: the button's index, or the chosen path. */
 type DialogAnswer = { button: number } | { path: string | null };
 
-interface ProgramOptions {
+export interface ProgramOptions {
   /** In the order in which the program will ask; a further dialog counts as dismissed. */
   dialogs?: DialogAnswer[];
   /** Of an earlier program, to start again on the same data. */
   home?: string;
+  /** The documents of the writer's vault by their paths in it; its books stand on the shelf. */
+  vault?: Record<string, string>;
+  settings?: object;
   env?: Record<string, string>;
 }
 
@@ -31,6 +34,7 @@ export function isAlive(pid: number): boolean {
 export class Program {
   readonly userData: string;
   readonly documents: string;
+  readonly vault: string;
   output = '';
   #browser: Browser | null = null;
   #browserPid = 0;
@@ -42,13 +46,20 @@ export class Program {
   ) {
     this.userData = join(home, 'config', 'Quilvane');
     this.documents = join(home, 'documents');
+    this.vault = join(this.documents, '书库');
     for (const stream of [process.stdout, process.stderr]) stream?.on('data', (text) => (this.output += text));
   }
 
   static start(options: ProgramOptions = {}): Program {
-    const home = options.home ?? mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
+    const { home = mkdtempSync(join(tmpdir(), 'quilvane-journey-')), vault, settings } = options;
+    const primaryVaultPath = join(home, 'documents/书库');
     mkdirSync(join(home, 'documents'), { recursive: true });
     writeFileSync(join(home, 'dialogs.json'), JSON.stringify(options.dialogs ?? []));
+    for (const [relPath, text] of Object.entries(vault ?? {})) write(join(primaryVaultPath, relPath), text);
+    if (vault || settings) {
+      const ofVault = existsSync(primaryVaultPath) && { primaryVaultPath };
+      write(join(home, 'config/Quilvane/settings.json'), JSON.stringify({ ...ofVault, ...settings }));
+    }
     const child = spawn(process.execPath, [MAIN], {
       env: {
         ...process.env,
@@ -69,13 +80,15 @@ export class Program {
     return this.#page('the main window', (fragment) => !fragment.startsWith('popout'));
   }
 
+  /** What a document of the vault holds on the disk. */
+  read(relPath: string): string {
+    return readFileSync(join(this.vault, relPath), 'utf8');
+  }
+
   /** Puts a book with these documents on the shelf and opens it in the main window. */
   async openBook(title: string, documents: Iterable<[relPath: string, text: string]>): Promise<Page> {
     const book = join(this.documents, title);
-    for (const [relPath, text] of documents) {
-      mkdirSync(dirname(join(book, relPath)), { recursive: true });
-      writeFileSync(join(book, relPath), text);
-    }
+    for (const [relPath, text] of documents) write(join(book, relPath), text);
     const page = await this.mainPage();
     await page.evaluate((path) => window.novelApi!.bookshelf.importLocalBook(path), book);
     await page.getByTitle('重新扫描书架目录').click();
@@ -161,4 +174,9 @@ export class Program {
       return null;
     }
   }
+}
+
+function write(file: string, text: string): void {
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, text);
 }

@@ -1,29 +1,28 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { seriousFaults } from './accessibility';
 import { Program } from './harness';
 
-const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
-const vault = join(home, 'documents/书库');
 const CHAPTER = '退潮以后/正文/第1章 借灯.md';
 const LONG_AGO = '海在很远的地方翻了个身。\n'.repeat(80);
 
 let program: Program;
 let page: Page;
 const tab = (name: string) => page.getByRole('tab', { name, exact: true });
-const start = () => readFileSync(join(vault, CHAPTER), 'utf8').slice(0, 120);
+const start = () => program.read(CHAPTER).slice(0, 120);
 const focused = () => page.evaluate(() => document.activeElement?.textContent);
 const saved = (part: string) => expect.poll(start, { timeout: 10_000 }).toContain(part);
 
 beforeAll(async () => {
-  write(join(home, 'config/Quilvane/settings.json'), JSON.stringify({ schemaVersion: 2, primaryVaultPath: vault }));
-  write(join(vault, CHAPTER), `温伯坐在门槛上。温伯没有起身。\n他摸出一把铜钥匙。\n${LONG_AGO}`);
-  write(join(vault, '退潮以后/人物/温伯.md'), '# 温伯\n\n最后一任守灯人<img src=x>，只借火。\n');
-  write(join(vault, '退潮以后/设定/北礁灯塔.md'), '# 北礁灯塔\n');
-  program = await Program.start({ home });
+  program = Program.start({
+    vault: {
+      [CHAPTER]: `温伯坐在门槛上。温伯没有起身。\n他摸出一把铜钥匙。\n${LONG_AGO}`,
+      '退潮以后/人物/温伯.md': '# 温伯\n\n最后一任守灯人<img src=x>，只借火。\n',
+      '退潮以后/设定/北礁灯塔.md': '# 北礁灯塔\n',
+    },
+  });
   page = await program.mainPage();
   await page.setViewportSize({ width: 1400, height: 880 });
   await page.getByText('退潮以后').first().click();
@@ -109,12 +108,7 @@ test('a passage is coloured and planted as a hint, and the ledger leads back to 
   await page.getByRole('tab', { name: '已回收 (1)' }).click();
   await page.getByText('回收于：第1章 借灯').waitFor();
 
-  const ledger = join(vault, '退潮以后/.quilvane/foreshadows.json');
+  const ledger = join(program.vault, '退潮以后/.quilvane/foreshadows.json');
   writeFileSync(ledger, readFileSync(ledger, 'utf8').replace('母亲', '父亲'));
   await page.getByText('红线是父亲的手法').waitFor();
 });
-
-function write(file: string, content: string): void {
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, content);
-}

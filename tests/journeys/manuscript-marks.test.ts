@@ -1,6 +1,3 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { CDPSession, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Program } from './harness';
@@ -16,20 +13,13 @@ ${red('火也')}${blue('行')}。
 `;
 const SHOWN = ['借灯', '', '火也行。', ''];
 
-const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
-const vault = join(home, 'documents/书库');
-const chapter = join(vault, '退潮以后/正文/借灯.md');
+const CHAPTER = '退潮以后/正文/借灯.md';
 let program: Program;
 let page: Page;
 let session: CDPSession;
 
 beforeAll(async () => {
-  mkdirSync(join(chapter, '..'), { recursive: true });
-  writeFileSync(chapter, TEXT);
-  const folder = join(home, 'config/Quilvane');
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, 'settings.json'), JSON.stringify({ primaryVaultPath: vault }));
-  program = await Program.start({ home });
+  program = Program.start({ vault: { [CHAPTER]: TEXT } });
   page = await program.mainPage();
   session = await page.context().newCDPSession(page);
   await page.getByText('退潮以后').first().click();
@@ -85,7 +75,7 @@ test('an input method writes at every place a caret can reach, and undoing leave
     await page.keyboard.press('ArrowLeft');
   }
 
-  const onDisk = () => readFileSync(chapter, 'utf8');
+  const onDisk = () => program.read(CHAPTER);
   await page.keyboard.type('。');
   await expect.poll(onDisk, { timeout: 10_000 }).not.toBe(TEXT);
   await page.keyboard.press('Control+z');

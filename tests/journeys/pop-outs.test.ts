@@ -1,19 +1,15 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { seriousFaults } from './accessibility';
-import { Program } from './harness';
+import { Program, type ProgramOptions } from './harness';
 
-const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
-const vault = join(home, 'documents/书库');
-const chapters = join(vault, '退潮以后/正文');
 let program: Program;
 let main: Page;
 let popout: Page;
 
-const onDisk = (name: string) => readFileSync(join(chapters, name), 'utf8');
+const onDisk = (name: string) => program.read(`退潮以后/正文/${name}`);
 const saved = (name: string, text: string) => expect.poll(() => onDisk(name), { timeout: 10_000 }).toBe(text);
 const text = (page: Page) => page.locator('.cm-content');
 const shows = (page: Page, words: string) => text(page).getByText(words).waitFor();
@@ -26,11 +22,8 @@ async function write(page: Page, words: string): Promise<void> {
   await page.keyboard.type(words);
 }
 
-async function open(settings: object): Promise<void> {
-  const folder = join(home, 'config/Quilvane');
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, 'settings.json'), JSON.stringify({ primaryVaultPath: vault, ...settings }));
-  program = await Program.start({ home });
+async function open(options: ProgramOptions): Promise<void> {
+  program = Program.start(options);
   await openBook();
 }
 
@@ -47,12 +40,9 @@ async function popOut(tab: string): Promise<void> {
   await popout.locator('.cm-content:focus').waitFor();
 }
 
-beforeAll(async () => {
-  mkdirSync(chapters, { recursive: true });
-  writeFileSync(join(chapters, '第02章_借灯.md'), '台风走后');
-  writeFileSync(join(chapters, '第05章_还灯.md'), '潮水退尽');
-  await open({});
-});
+beforeAll(() =>
+  open({ vault: { '退潮以后/正文/第02章_借灯.md': '台风走后', '退潮以后/正文/第05章_还灯.md': '潮水退尽' } }),
+);
 afterAll(() => program?.stop());
 
 test('a chapter that is open in two windows is written in both, while it gets another name and number', async () => {
@@ -89,7 +79,7 @@ test('a pop-out asks about unsaved text before it closes, and keeps it', async (
 });
 
 test('text that nobody has saved outlives a crash of its windows, under the new name of its document', async () => {
-  await open({ autoSaveEnabled: false });
+  await open({ home: program.home, settings: { autoSaveEnabled: false } });
   await popOut('第01章_灯下');
   await main.getByLabel('文档标题（同步文件名）').fill('第01章_借火');
   await main.keyboard.press('Enter');

@@ -1,5 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
@@ -13,7 +12,6 @@ const textOf = (chapter: string) =>
     '\n',
   );
 
-const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
 let program: Program;
 let page: Page;
 afterAll(() => program?.stop());
@@ -36,9 +34,7 @@ const inSight = () =>
   });
 
 test('who quits with unsaved words finds every tab, caret and place again', async () => {
-  mkdirSync(join(home, 'config/Quilvane'), { recursive: true });
-  writeFileSync(join(home, 'config/Quilvane/settings.json'), JSON.stringify({ autoSaveEnabled: false }));
-  program = Program.start({ home });
+  program = Program.start({ settings: { autoSaveEnabled: false } });
   page = await program.openBook(
     BOOK,
     CHAPTERS.map((chapter) => [`正文/${chapter}.md`, textOf(chapter)]),
@@ -61,7 +57,7 @@ test('who quits with unsaved words finds every tab, caret and place again', asyn
   await page.getByRole('button', { name: '保存全部并退出' }).click();
   expect(await program.exitCode()).toBe(0);
 
-  program = Program.start({ home });
+  program = Program.start({ home: program.home });
   page = await program.mainPage();
   await page.getByTitle(`打开《${BOOK}》`).click();
   await tab(CHAPTERS[1]!).and(page.locator('[aria-selected=true]')).waitFor();

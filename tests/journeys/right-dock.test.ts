@@ -1,27 +1,20 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { seriousFaults } from './accessibility';
 import { Program } from './harness';
 
-const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
-const vault = join(home, 'documents/书库');
-const book = join(vault, '退潮以后');
 let program: Program;
 let page: Page;
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
-const onDisk = (path: string) => readFileSync(join(book, path), 'utf8');
+const onDisk = (path: string) => program.read(`退潮以后/${path}`);
 const dock = () => page.getByLabel('右侧多功能工作区');
 const cards = () => JSON.parse(onDisk('.quilvane/cards.json')).cards;
 
 beforeAll(async () => {
-  write(join(home, 'config/Quilvane/settings.json'), JSON.stringify({ primaryVaultPath: vault }));
-  write(join(book, '正文/第01章 借灯.md'), '台风走后。\n');
-  write(join(book, '人物/温伯.md'), '守灯塔的老人。\n');
-  program = await Program.start({ home });
+  program = Program.start({
+    vault: { '退潮以后/正文/第01章 借灯.md': '台风走后。\n', '退潮以后/人物/温伯.md': '守灯塔的老人。\n' },
+  });
   page = await program.mainPage();
   await page.setViewportSize({ width: 1400, height: 880 });
   await page.getByText('退潮以后').first().click();
@@ -84,8 +77,3 @@ test('a second document is written beside the text, and saved when it is left', 
   await button('展开右侧辅助栏').click();
   await dock().getByLabel('随书卡片盒').waitFor();
 });
-
-function write(file: string, text: string): void {
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, text);
-}

@@ -1,13 +1,8 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { seriousFaults } from './accessibility';
 import { Program } from './harness';
 
-const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
-const vault = join(home, 'documents/潮间带书库');
 const CHAPTER = '退潮以后/正文/第12章 借灯.md';
 
 let program: Program;
@@ -18,10 +13,12 @@ const isSelected = (name: string) => tab(name).and(page.locator('[aria-selected=
 const sidebar = () => page.getByLabel('左侧作品目录与全书搜索');
 
 beforeAll(async () => {
-  write(join(home, 'config/Quilvane/settings.json'), JSON.stringify({ schemaVersion: 2, primaryVaultPath: vault }));
-  write(join(vault, CHAPTER), '台风走后的第三个晚上，澄口镇还没有来电。\n');
-  write(join(vault, '青峦记/正文/第1章 入山.md'), '山门外落着雨。\n');
-  program = await Program.start({ home });
+  program = Program.start({
+    vault: {
+      [CHAPTER]: '台风走后的第三个晚上，澄口镇还没有来电。\n',
+      '青峦记/正文/第1章 入山.md': '山门外落着雨。\n',
+    },
+  });
   page = await program.mainPage();
   await page.setViewportSize({ width: 1400, height: 880 });
 });
@@ -117,10 +114,5 @@ test('a window with unsaved text asks before it closes, and saves it', async () 
   await page.getByRole('dialog', { name: '关闭窗口前保存未保存修改' }).waitFor();
   await button('保存全部并关闭').click();
   expect(await program.exitCode()).toBe(0);
-  expect(readFileSync(join(vault, CHAPTER), 'utf8')).toContain('“看一眼，也算借。”');
+  expect(program.read(CHAPTER)).toContain('“看一眼，也算借。”');
 });
-
-function write(file: string, text: string): void {
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, text);
-}
