@@ -4,7 +4,7 @@ import { succeeded } from '#shared/ipc';
 import type { BookPreferences } from '#shared/records/book';
 import { isPlainObject, withoutUndefined } from '#shared/values';
 import type { IpcRegistry } from '../ipc';
-import { resolveAuthorizedScopedBook, type ScopedBook } from '../workspace';
+import { handlersOfBooks, type ScopedBook } from '../workspace';
 import { type ExpansionServices, registerExpansionIpcHandlers } from './expansion-operations';
 import { readBookPrefs, writeBookPrefs } from './prefs';
 import { savedPromptSyntax } from './prompt-syntax';
@@ -27,23 +27,20 @@ export function registerEditorIpcHandlers(ipc: IpcRegistry, services: EditorServ
     succeeded(await readIndexChanges(book as ScopedBook, since)),
   );
 
+  const ofBook = handlersOfBooks(windows);
   ipc.register({
-    'book:getIndex': async (request, { pageId }) => {
-      const book = resolveAuthorizedScopedBook(windows, pageId, request);
+    'book:getIndex': ofBook(async (book, request) => {
       if (request?.since !== undefined) return readIndexChanges(book, request.since);
       const whole = await readWholeIndex(book);
       if (!whole.ok) throw new Error(whole.error);
       return whole.data;
-    },
-    'book:getWritingStats': (request, { pageId }) =>
-      writingStats.read(resolveAuthorizedScopedBook(windows, pageId, request)),
-    'book:getPrefs': (request, { pageId }) =>
-      readBookPrefs(resolveAuthorizedScopedBook(windows, pageId, request).bookRoot),
-    'book:savePrefs': (request, { pageId }) => {
-      const { bookRoot } = resolveAuthorizedScopedBook(windows, pageId, request);
-      writeBookPrefs(bookRoot, mergePrefs(readBookPrefs(bookRoot), request.prefs));
+    }),
+    'book:getWritingStats': ofBook((book) => writingStats.read(book)),
+    'book:getPrefs': ofBook(({ bookRoot }) => readBookPrefs(bookRoot)),
+    'book:savePrefs': ofBook(({ bookRoot }, { prefs }) => {
+      writeBookPrefs(bookRoot, mergePrefs(readBookPrefs(bookRoot), prefs));
       return readBookPrefs(bookRoot);
-    },
+    }),
   });
 }
 

@@ -13,7 +13,7 @@ import { trimmedText } from '#shared/values';
 import type { AppSettingsStore, MainWindowManager } from '../app';
 import { ExpansionContractError, SandboxError, serviceUnavailable } from '../errors';
 import type { IpcRegistry, Sender } from '../ipc';
-import { resolveAuthorizedScopedBook } from '../workspace';
+import { handlersOfBooks, resolveAuthorizedScopedBook } from '../workspace';
 
 type MaybeLater<T> = T | Promise<T>;
 
@@ -114,17 +114,16 @@ export function registerExpansionIpcHandlers(ipc: IpcRegistry, services: Expansi
     }
   };
 
+  const ofBook = handlersOfBooks(windows);
   ipc.register({
-    'book:resolveExpansionMaterials': (request, { pageId }) => {
-      const { workspaceRoot, bookRoot } = resolveAuthorizedScopedBook(windows, pageId, request);
+    'book:resolveExpansionMaterials': ofBook(({ workspaceRoot, bookRoot }, request) => {
       const { prompt = '', before = '', after = '', maxTotalChars, maxNoteChars, maxNotes } = request;
       const options = { prompt, before, after, maxTotalChars, maxNoteChars, maxNotes };
       return materialsOf().resolveBookExpansionMaterials(workspaceRoot, bookRoot, options);
-    },
-    'book:listAllMaterials': (request, { pageId }) => {
-      const { workspaceRoot, bookRoot } = resolveAuthorizedScopedBook(windows, pageId, request);
-      return materialsOf().listBookMaterialsList(workspaceRoot, bookRoot);
-    },
+    }),
+    'book:listAllMaterials': ofBook(({ workspaceRoot, bookRoot }) =>
+      materialsOf().listBookMaterialsList(workspaceRoot, bookRoot),
+    ),
     'expansion:generate': generate,
     'expansion:cancel': (sent, { pageId }) => {
       const requestId = trimmedText(sent) ?? '';

@@ -1,7 +1,7 @@
 import type { ForeshadowStore } from '#shared/records/foreshadow';
 import type { MainWindowManager } from '../app';
 import type { IpcRegistry } from '../ipc';
-import { resolveAuthorizedScopedBook, type ScopedBook } from '../workspace';
+import { handlersOfBooks, type ScopedBook } from '../workspace';
 import {
   deleteBookForeshadow,
   readBookForeshadows,
@@ -16,22 +16,16 @@ export function registerForeshadowIpcHandlers(ipc: IpcRegistry, windows: MainWin
     return change;
   };
 
+  const ofBook = handlersOfBooks(windows);
   ipc.register({
-    'foreshadow:list': (request, { pageId }) =>
-      readBookForeshadows(resolveAuthorizedScopedBook(windows, pageId, request).bookRoot),
-    'foreshadow:upsert': (request, { pageId }) => {
-      const book = resolveAuthorizedScopedBook(windows, pageId, request);
-      return announce(book, upsertBookForeshadow(book.bookRoot, request.input));
-    },
-    'foreshadow:toggleStatus': (request, { pageId }) => {
-      const book = resolveAuthorizedScopedBook(windows, pageId, request);
-      const { id, status, resolvedRelPath } = request;
-      return announce(book, toggleBookForeshadowStatus(book.bookRoot, id, status, resolvedRelPath));
-    },
-    'foreshadow:delete': (request, { pageId }) => {
-      const book = resolveAuthorizedScopedBook(windows, pageId, request);
-      const change = deleteBookForeshadow(book.bookRoot, request.id);
+    'foreshadow:list': ofBook(({ bookRoot }) => readBookForeshadows(bookRoot)),
+    'foreshadow:upsert': ofBook((book, { input }) => announce(book, upsertBookForeshadow(book.bookRoot, input))),
+    'foreshadow:toggleStatus': ofBook((book, { id, status, resolvedRelPath }) =>
+      announce(book, toggleBookForeshadowStatus(book.bookRoot, id, status, resolvedRelPath)),
+    ),
+    'foreshadow:delete': ofBook((book, { id }) => {
+      const change = deleteBookForeshadow(book.bookRoot, id);
       return change.deleted ? announce(book, change) : change;
-    },
+    }),
   });
 }

@@ -3,12 +3,7 @@ import { trimmedText } from '#shared/values';
 import type { AppSettingsStore, MainWindowManager } from '../../app';
 import { SandboxError } from '../../errors';
 import type { IpcRegistry } from '../../ipc';
-import {
-  assertExpectedRoot,
-  assertRelPathInsideBook,
-  resolveAuthorizedScopedBook,
-  resolveExistingDir,
-} from '../../workspace';
+import { assertExpectedRoot, assertRelPathInsideBook, handlersOfBooks, resolveExistingDir } from '../../workspace';
 import { announceBoard, whenBroughtOver } from '../announcements';
 import { savedPromptSyntax } from '../prompt-syntax';
 import type { BookScans } from '../scans';
@@ -17,21 +12,17 @@ import { readImageDataUrl } from './images';
 
 /** Answers the windows' story boards, what they show of other files, and the ways to and from a board's own window. */
 export function registerBoardIpcHandlers(ipc: IpcRegistry, windows: MainWindowManager): void {
+  const ofBook = handlersOfBooks(windows);
   ipc.register({
-    'board:read': (request, { pageId }) => {
-      const book = resolveAuthorizedScopedBook(windows, pageId, request);
-      return readVaultBoard(book.bookRoot, whenBroughtOver(windows, book));
-    },
-    'board:write': (request, { pageId }) => {
-      const book = resolveAuthorizedScopedBook(windows, pageId, request);
+    'board:read': ofBook((book) => readVaultBoard(book.bookRoot, whenBroughtOver(windows, book))),
+    'board:write': ofBook((book, request) => {
       writeVaultBoard(book.bookRoot, request.board);
       return announceBoard(windows, book, readVaultBoard(book.bookRoot, whenBroughtOver(windows, book)));
-    },
-    'board:patch': (request, { pageId }) => {
-      const book = resolveAuthorizedScopedBook(windows, pageId, request);
-      const { board } = patchVaultBoard(book.bookRoot, request.ops, whenBroughtOver(windows, book));
+    }),
+    'board:patch': ofBook((book, { ops }) => {
+      const { board } = patchVaultBoard(book.bookRoot, ops, whenBroughtOver(windows, book));
       return announceBoard(windows, book, board);
-    },
+    }),
 
     'file:readImageDataUrl': (request, { pageId }) => {
       const workspaceRoot = windows.getWorkspaceRootForSender(pageId);
@@ -43,11 +34,9 @@ export function registerBoardIpcHandlers(ipc: IpcRegistry, windows: MainWindowMa
       return readImageDataUrl(workspaceRoot, request, boundBook);
     },
 
-    'window:openBoardPopout': (request, { pageId }) => {
-      const { workspaceRoot, bookId, bookRoot } = resolveAuthorizedScopedBook(windows, pageId, request);
-      const { tab, title } = request;
-      return { windowId: windows.openBoardPopoutWindow({ workspaceRoot, bookId, bookRoot, tab, title }) };
-    },
+    'window:openBoardPopout': ofBook(({ workspaceRoot, bookId, bookRoot }, { tab, title }) => ({
+      windowId: windows.openBoardPopoutWindow({ workspaceRoot, bookId, bookRoot, tab, title }),
+    })),
     'window:focusMainAndOpenFile': (request, { pageId }) => {
       const { relPath, workspaceRoot } = readPathRequest(request);
       const boundBook = windows.getBoundBookRootForSender(pageId);
@@ -79,15 +68,12 @@ export function registerBoardScanIpcHandlers(
   scans: Pick<BookScans, 'scanBookAutoOutline' | 'scanOutlinePresetData' | 'buildBookEntityGraph'>,
   settings: Pick<AppSettingsStore, 'load'>,
 ): void {
+  const ofBook = handlersOfBooks(windows);
   ipc.register({
-    'board:getAutoOutline': (request, { pageId }) =>
-      scans.scanBookAutoOutline(resolveAuthorizedScopedBook(windows, pageId, request)),
-    'board:getOutlinePresetData': (request, { pageId }) =>
-      scans.scanOutlinePresetData(resolveAuthorizedScopedBook(windows, pageId, request), request),
-    'graph:getEntityGraph': (request, { pageId }) =>
-      scans.buildBookEntityGraph(resolveAuthorizedScopedBook(windows, pageId, request), {
-        includeOutline: request.includeOutline,
-        prompts: savedPromptSyntax(settings),
-      }),
+    'board:getAutoOutline': ofBook((book) => scans.scanBookAutoOutline(book)),
+    'board:getOutlinePresetData': ofBook((book, request) => scans.scanOutlinePresetData(book, request)),
+    'graph:getEntityGraph': ofBook((book, { includeOutline }) =>
+      scans.buildBookEntityGraph(book, { includeOutline, prompts: savedPromptSyntax(settings) }),
+    ),
   });
 }

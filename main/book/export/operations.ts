@@ -6,7 +6,7 @@ import type { AppSettingsStore, MainWindowManager } from '../../app';
 import { SandboxError } from '../../errors';
 import type { IpcRegistry } from '../../ipc';
 import { callWorker } from '../../remote';
-import { resolveAuthorizedScopedBook } from '../../workspace';
+import { handlersOfBooks } from '../../workspace';
 import { savedPromptSyntax } from '../prompt-syntax';
 import type { BookExport } from './book-export.worker';
 import type { ChapterOptions } from './chapters';
@@ -31,15 +31,11 @@ export function registerExportIpcHandlers(
     };
   };
 
+  const ofBook = handlersOfBooks(windows);
   ipc.register({
-    'export:listVolumes': (request, { pageId }) =>
-      exporter.listExportVolumes(resolveAuthorizedScopedBook(windows, pageId, request).bookRoot),
-    'export:preview': (request, { pageId }) => {
-      const { bookRoot } = resolveAuthorizedScopedBook(windows, pageId, request);
-      return exporter.previewBookExport(bookRoot, readSelection(request));
-    },
-    'export:run': async (request, { window, pageId }) => {
-      const { bookRoot } = resolveAuthorizedScopedBook(windows, pageId, request);
+    'export:listVolumes': ofBook(({ bookRoot }) => exporter.listExportVolumes(bookRoot)),
+    'export:preview': ofBook(({ bookRoot }, request) => exporter.previewBookExport(bookRoot, readSelection(request))),
+    'export:run': ofBook(async ({ bookRoot }, request, { window }) => {
       const selection = readSelection(request);
       const format = EXPORT_FORMATS.find((known) => known === request.format);
       // It becomes part of a file name.
@@ -56,6 +52,6 @@ export function registerExportIpcHandlers(
       if (!chosen) return { outputPath: '', format, volumeCount: 0, chapterCount: 0, wordCount: 0, canceled: true };
       const { bookTitle, author } = request;
       return exporter.exportBook({ bookRoot, bookTitle, author, format, outputPath: chosen, ...selection });
-    },
+    }),
   });
 }

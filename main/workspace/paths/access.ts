@@ -4,6 +4,7 @@ import type { BookRequest, WorkspaceMode } from '#shared/records/workspace';
 import type { PopoutBinding } from '../../app';
 import { attempt } from '../../attempt';
 import { SandboxError } from '../../errors';
+import type { Sender } from '../../ipc';
 import { listWorkspaceBooks, resolveExistingDir } from '../modes';
 import { assertExistingAncestorsInside } from './path-guards';
 import { isSameOrInside, realPath, sameCanonicalPath, samePathString } from './paths';
@@ -86,7 +87,17 @@ export function resolveAuthorizedFileAccess(options: {
   return { workspaceRoot, restrictToDir: bookRoot };
 }
 
-/** The book a window names, which for a pop-out must be its own. Every operation on a book starts here. */
+/**
+ * Makes handlers of what is done with the book that a request names, once it is clear that the asking
+ * window may see it.
+ */
+export const handlersOfBooks =
+  (windows: SenderScopes) =>
+  <Request extends BookRequest, Answer>(run: (book: ScopedBook, request: Request, sender: Sender) => Answer) =>
+  (request: Request, sender: Sender): Answer =>
+    run(resolveAuthorizedScopedBook(windows, sender.pageId, request), request, sender);
+
+/** The book a window names, which for a pop-out must be its own. */
 export function resolveAuthorizedScopedBook(windows: SenderScopes, pageId: number, payload?: BookRequest): ScopedBook {
   const boundBook = windows.getPopoutBinding(pageId)?.bookRoot;
   if (!boundBook && !windows.isMainWindowSender(pageId)) {
