@@ -19,18 +19,30 @@ export function useTextFocus(): void {
   useFocusReturn(focusActiveDocument);
 }
 
-/** When what has the focus goes away, and nothing else takes it, the text does. */
+/** When what has the focus goes away, or a press leads away from it to nothing that takes it, the text does. */
 export function useFocusReturn(focusText: () => void): void {
   useEffect(() => {
+    // A dialog or a menu that closes gives the focus back in the next frame.
+    const returnUnless = (isInUse: () => boolean) =>
+      requestAnimationFrame(() => requestAnimationFrame(() => isFocusFree() && !isInUse() && focusText()));
     const left = ({ target, relatedTarget }: FocusEvent) => {
-      if (relatedTarget || !(target instanceof Element)) return;
-      // A dialog or a menu that closes gives the focus back in the next frame.
-      requestAnimationFrame(() => requestAnimationFrame(() => isGone(target) && isFocusFree() && focusText()));
+      if (!relatedTarget && target instanceof Element) returnUnless(() => !isGone(target));
+    };
+    const clicked = ({ target }: Event) => {
+      // There the keys are for what was pressed.
+      if (!(target as Element).closest('.board-drawer')) returnUnless(isReading);
     };
     window.addEventListener('focusout', left);
-    return () => window.removeEventListener('focusout', left);
+    window.addEventListener('click', clicked);
+    return () => {
+      window.removeEventListener('focusout', left);
+      window.removeEventListener('click', clicked);
+    };
   }, [focusText]);
 }
+
+/** Words beside the text that were selected are to be copied. */
+const isReading = () => getSelection()?.isCollapsed === false;
 
 const isGone = (element: Element) => !element.checkVisibility() || element.closest('[inert]') !== null;
 

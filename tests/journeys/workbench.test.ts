@@ -47,6 +47,9 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
   await caret();
   await page.getByText('退出专注模式').click();
   await caret();
+  await button('字体').click();
+  await page.getByText(/^本章净字数/).click();
+  await caret();
   await button('收起左侧目录栏').focus();
   await page.keyboard.press('Enter');
   await caret();
