@@ -6,12 +6,13 @@ export const NO_BROWSER =
   '没有找到可用的浏览器。请安装 Chrome、Edge、Chromium 或 Brave 中的任意一个，或用环境变量 QUILVANE_BROWSER 指明它的位置。';
 
 /** The program of an installed browser that can show the application's windows; null when there is none. */
-export function findBrowser(env = process.env, platform = process.platform): string | null {
-  const named = env.QUILVANE_BROWSER;
-  return [...(named ? inPath(named, env) : usualPlaces(env, platform))].find(isProgram) ?? null;
+export function findBrowser(): string | null {
+  const named = process.env.QUILVANE_BROWSER;
+  return (named ? inPath(named) : usualPlaces()).find(isProgram) ?? null;
 }
 
-function usualPlaces(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
+function usualPlaces(): string[] {
+  const { env, platform } = process;
   if (platform === 'win32') {
     const roots = [env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA].filter((root) => root !== undefined);
     return [
@@ -35,12 +36,12 @@ function usualPlaces(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[
     'microsoft-edge',
     'brave-browser',
     'brave',
-  ].flatMap((name) => inPath(name, env));
+  ].flatMap(inPath);
 }
 
-function inPath(program: string, env: NodeJS.ProcessEnv): string[] {
+function inPath(program: string): string[] {
   if (/[\\/]/.test(program)) return [program];
-  return (env.PATH ?? '')
+  return (process.env.PATH ?? '')
     .split(delimiter)
     .filter(Boolean)
     .map((folder) => join(folder, program));

@@ -2,9 +2,9 @@ import { type Command, run } from './command';
 import { powerShell } from './powershell';
 
 /** The plain text on the clipboard, empty when it holds none. Rejects when this system has no tool that reads it. */
-export async function readClipboardText(platform = process.platform, env = process.env): Promise<string> {
+export async function readClipboardText(): Promise<string> {
   let isReadable = false;
-  for (const [program, args, options] of readers(platform, env)) {
+  for (const [program, args, options] of readers()) {
     try {
       const { code, output } = await run(program, args, { ...options, timeout: 3000 });
       if (code === 0) return output;
@@ -18,7 +18,8 @@ export async function readClipboardText(platform = process.platform, env = proce
 }
 
 /** Those for another kind of desktop fail, as all do on an empty clipboard. */
-function readers(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): Command[] {
+function readers(): Command[] {
+  const { env, platform } = process;
   if (platform === 'darwin') return [['pbpaste', [], { env: { ...env, LC_CTYPE: 'UTF-8' } }]];
   if (platform === 'win32') return [powerShell('[Console]::Write((Get-Clipboard -Raw))')];
   return [
