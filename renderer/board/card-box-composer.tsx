@@ -2,8 +2,8 @@ import { type CSSProperties, type FormEvent, type RefObject, useEffect } from 'r
 import { create } from 'zustand';
 import type { BookCardColor } from '#shared/records/cards';
 import { ColorDots } from '../controls/color-dots';
+import { useOneChoice } from '../controls/one-choice';
 import { useCardStore } from '../state/card-store';
-import { useOneChoice } from '../workbench/dialogs/one-choice';
 import { COLOR_LABELS } from './card-colors';
 import { parseTagsInput } from './card-tags';
 

@@ -6,6 +6,7 @@ import { Plus } from '#icon/Plus';
 import type { BookCard } from '#shared/records/cards';
 import { ErrorNote } from '../controls/error-note';
 import { FlatSelect } from '../controls/flat-select';
+import { Loading } from '../controls/loading';
 import { SearchField } from '../controls/search-field';
 import { useCardStore } from '../state/card-store';
 import { MAX_FLOATING_CARDS } from '../state/floating-cards';
@@ -145,12 +146,7 @@ function CardBox() {
 
 function EmptyList({ loading, hasCards }: { loading: boolean; hasCards: boolean }) {
   if (loading && !hasCards) {
-    return (
-      <div className="state" role="status">
-        <i className="spinner" />
-        正在加载卡片盒…
-      </div>
-    );
+    return <Loading>正在加载卡片盒…</Loading>;
   }
   return (
     <div className="state">

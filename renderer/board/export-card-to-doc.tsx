@@ -6,11 +6,11 @@ import { FieldError } from '../controls/error-note';
 import { FlatSelect } from '../controls/flat-select';
 import { FormActions } from '../controls/form-actions';
 import { ModalShell } from '../controls/modal-shell';
+import { useOneChoice } from '../controls/one-choice';
 import { PathToken } from '../controls/path-token';
 import { MinimalCheck } from '../controls/switches';
 import { useCardStore } from '../state/card-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
-import { useOneChoice } from '../workbench/dialogs/one-choice';
 import {
   collectExportableBookDirectories,
   describeExportDirectory,

@@ -6,6 +6,7 @@ import { createPortal } from 'react-dom';
 import { Warning } from '#icon/Warning';
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import { frontMatterEnd } from '#shared/text/front-matter';
+import { Loading } from '../controls/loading';
 import { useEditorPrefsStore } from '../state/editor-prefs';
 import { useIsNarrowElement } from '../state/element-width';
 import { activeBook, resolveBookIdForRelPath, useWorkspaceStore } from '../state/workspace-store';
@@ -143,10 +144,7 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
   if (state === 'loading') {
     return (
       <div className="sheet">
-        <p className="state" role="status">
-          <i className="spinner" />
-          正在读取 {relPath}…
-        </p>
+        <Loading>正在读取 {relPath}…</Loading>
       </div>
     );
   }

@@ -379,18 +379,15 @@ test('a shelf that was asked for before a change does not undo it', async () => 
 
 /** Panels in a row, without a window. */
 function fakeDock() {
-  const panels: { id: string; params: { relPath: string }; group: object; api: object }[] = [];
-  const group = {};
+  const panels: { id: string; params: { relPath: string }; api: object }[] = [];
   const dock = {
     panels,
-    groups: [group],
     activePanel: undefined as unknown,
     getPanel: (id: string) => panels.find((panel) => panel.id === id),
-    addPanel({ id, params, inactive }: { id: string; params: { relPath: string }; inactive?: boolean }) {
+    addPanel({ id, params }: { id: string; params: { relPath: string } }) {
       const panel = {
         id,
         params,
-        group,
         api: {
           setActive: () => {
             dock.activePanel = panel;
@@ -399,7 +396,7 @@ function fakeDock() {
         },
       };
       panels.push(panel);
-      if (!inactive) dock.activePanel = panel;
+      dock.activePanel = panel;
       return panel;
     },
   };

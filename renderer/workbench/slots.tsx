@@ -5,6 +5,7 @@
  */
 import { type FC, type ReactNode, type Ref, useEffect, useState } from 'react';
 import type { WorkspaceBook, WorkspaceSnapshot } from '#shared/records/workspace';
+import { Loading } from '../controls/loading';
 import type { NovelEditorPaneProps } from '../editor/editor-pane';
 import { FaultBarrier } from './fault-barrier';
 import { notYet, SettingsNotYet } from './not-yet';
@@ -45,13 +46,6 @@ function Place<P extends object>({ slot, props }: { slot: Slot<P>; props: P }) {
 
 const empty = () => null;
 
-const loading = (text: string) => (
-  <div className="state" role="status">
-    <i className="spinner" />
-    {text}
-  </div>
-);
-
 /* Pages of their own */
 
 /** The main window. */
@@ -90,7 +84,7 @@ export const SidebarSearchPanel: FC<{ hideHeaderInput?: boolean }> = load(() =>
 /** The document tabs. */
 export const DockWorkspace: FC = load(
   () => import('./dock/dock-workspace').then((file) => file.DockWorkspace),
-  loading('正在载入工作台…'),
+  <Loading>正在载入工作台…</Loading>,
 );
 
 /** The editor in a document's tab. */
@@ -98,7 +92,7 @@ export const NovelEditorPane: FC<NovelEditorPaneProps> = load(() =>
   import('../editor/editor-pane').then((file) => file.NovelEditorPane),
 );
 
-/** The relation graph, a tab of its own; it waits behind `loading('正在加载人物与设定关系图谱…')`. */
+/** The relation graph, a tab of its own; while it loads, 正在加载人物与设定关系图谱… */
 export const EntityGraphPane: FC = notYet('关系图谱');
 
 /** The board drawer with the status bar below it. */

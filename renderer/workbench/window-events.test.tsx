@@ -31,7 +31,7 @@ beforeEach(async () => {
   backEnd.back['window:confirmClose'] = () => ({ ok: true });
   root = createRoot(document.createElement('div'));
   await act(async () => root.render(<Window />));
-  setDockApi({ panels: [], groups: [] } as never);
+  setDockApi({ panels: [] } as never);
   await store().openWorkspace('/a');
   await store().openFile('一.md');
   backEnd.asked.length = 0;

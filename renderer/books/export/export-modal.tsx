@@ -9,6 +9,7 @@ import type { WorkspaceBook, WorkspaceMode } from '#shared/records/workspace';
 import { formatCount } from '../../controls/count';
 import { ErrorNote } from '../../controls/error-note';
 import { FlatSelect } from '../../controls/flat-select';
+import { Loading } from '../../controls/loading';
 import { ModalShell } from '../../controls/modal-shell';
 import { PathToken } from '../../controls/path-token';
 import { MinimalCheck } from '../../controls/switches';
@@ -254,12 +255,7 @@ function Volumes({ session: { volumes, selected, toggleVolume } }: { session: Se
 function Preview({ session, scroller }: { session: Session; scroller: RefObject<HTMLDivElement | null> }) {
   const { isScanning, preview, previewError, pathOf, dirtyPopouts } = session;
   if (isScanning) {
-    return (
-      <p className="state" role="status">
-        <i className="spinner" />
-        正在扫描导出章序…
-      </p>
-    );
+    return <Loading>正在扫描导出章序…</Loading>;
   }
   if (previewError) return <ErrorNote>章节预览加载失败：{previewError}</ErrorNote>;
   if (!preview?.chapters.length) return <p className="state">当前范围暂无可导出的正文章节。</p>;

@@ -6,6 +6,7 @@ import { Folders } from '#icon/Folders';
 import { Plus } from '#icon/Plus';
 import type { BookshelfCatalog, BookshelfEntry } from '#shared/records/bookshelf';
 import { DropZoneBox } from '../../controls/drop-zone';
+import { Loading } from '../../controls/loading';
 import { PathToken } from '../../controls/path-token';
 import { samePathHere } from '../../state/workspace-path';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
@@ -160,12 +161,7 @@ function Shelf({ books, onCreate, onDelete, onManageKnowledge }: ShelfProps) {
   const writing = useWorkspaceStore((state) => activeBook(state)?.bookRoot);
   const shelf = useFocusOnNextBook(books);
   if (isFirstLoad) {
-    return (
-      <p className="state" role="status">
-        <i className="spinner" />
-        正在扫描本地书架…
-      </p>
-    );
+    return <Loading>正在扫描本地书架…</Loading>;
   }
   if (books.length === 0) return <EmptyShelf onCreate={onCreate} />;
   return (

@@ -6,10 +6,10 @@ import type { DraftRecoveryEntry } from '#shared/records/drafts';
 import { formatCount } from '../../controls/count';
 import { ErrorNote } from '../../controls/error-note';
 import { ModalShell } from '../../controls/modal-shell';
+import { useOneChoice } from '../../controls/one-choice';
 import { formatRelativeTime } from '../../controls/relative-time';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { DocumentList } from './document-list';
-import { useOneChoice } from './one-choice';
 
 /** Offers the texts that never reached their files. Closed without a choice, it comes back at the workspace's next opening. */
 export function DraftRecoveryModal() {

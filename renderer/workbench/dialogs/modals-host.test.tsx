@@ -41,7 +41,7 @@ function press(key: string, fields: KeyboardEventInit = {}): boolean {
 beforeEach(async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   backEnd = new FakeBackEnd({ '/书': { '一.md': '初稿', '二.md': '初稿' } });
-  setDockApi({ panels: [], groups: [], getPanel: () => undefined, addPanel: () => {} } as never);
+  setDockApi({ panels: [], getPanel: () => undefined, addPanel: () => {} } as never);
   await store().openWorkspace('/书');
   await store().openFile('一.md');
   root = createRoot(document.body.appendChild(document.createElement('div')));

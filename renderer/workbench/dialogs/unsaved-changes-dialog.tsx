@@ -2,9 +2,9 @@ import { FloppyDisk } from '#icon/FloppyDisk';
 import { Warning } from '#icon/Warning';
 import { ErrorNote } from '../../controls/error-note';
 import { ModalShell } from '../../controls/modal-shell';
+import { useOneChoice } from '../../controls/one-choice';
 import { type UnsavedFile, useWorkspaceStore } from '../../state/workspace-store';
 import { DocumentList } from './document-list';
-import { useOneChoice } from './one-choice';
 
 interface UnsavedChangesDialogProps {
   open: boolean;
