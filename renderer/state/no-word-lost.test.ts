@@ -341,11 +341,8 @@ class Writer {
 
   askToClose(reason: 'close' | 'quit'): Promise<void> {
     this.mayClose = false;
-    const ask = (request: CloseCheckRequest) => {
-      const files = this.app.buildUnsavedFilesList(this.state);
-      if (files.length > 0) this.state.openUnsavedPromptForAction({ kind: 'close-window', ...request }, files);
-      return files.length > 0;
-    };
+    const ask = (request: CloseCheckRequest) =>
+      this.app.promptIfUnsaved(this.app.useWorkspaceStore.getState, { kind: 'close-window', ...request });
     return this.app.answerCloseCheck({ requestId: '', reason }, ask, this.state.saveWorkspaceSessionNow);
   }
 

@@ -4,6 +4,7 @@ import { clearPendingDockOpens, registerWorkspaceTabOpener } from './tab-bridge'
 import { createBookTabActions, createBookTabTransitions } from './workspace/book-tabs';
 import { createBufferActions } from './workspace/buffers';
 import { createEntryActions } from './workspace/entries';
+import { createSessionActions } from './workspace/session';
 import { createTransitions } from './workspace/transitions';
 import type { WorkspaceFields, WorkspaceState } from './workspace/types';
 import { createWorkspaceUiActions } from './workspace/ui';
@@ -21,7 +22,7 @@ export {
   resolveBookIdForRelPath,
 } from './workspace/tree';
 export type * from './workspace/types';
-export { buildUnsavedFilesList, unsavedPrompt } from './workspace/unsaved';
+export { promptIfUnsaved, unsavedPrompt } from './workspace/unsaved';
 
 const INITIAL: WorkspaceFields = {
   initialized: false,
@@ -79,6 +80,7 @@ export const useWorkspaceStore = create<WorkspaceState>()((set, get) => {
     ...createWorkspaceActions(set, get, workspace),
     ...createBufferActions(set, get),
     ...createUnsavedWorkActions(set, get, transitions),
+    ...createSessionActions(set, get, transitions),
     ...createBookTabActions(set, get, transitions),
     ...createEntryActions(set, get),
     ...createWorkspaceUiActions(set, get),

@@ -7,7 +7,7 @@ import { useCardStore } from '../state/card-store';
 import { useForeshadowStore } from '../state/foreshadow-store';
 import { openWorkspaceTab } from '../state/tab-bridge';
 import { useUpdaterStore } from '../state/updater-store';
-import { buildUnsavedFilesList, useWorkspaceStore } from '../state/workspace-store';
+import { promptIfUnsaved, useWorkspaceStore } from '../state/workspace-store';
 import { followBookFiles } from './book-context';
 import { answerCloseCheck } from './close-check';
 
@@ -50,9 +50,5 @@ function followWorkspace(events: WorkspaceChangeEvent[]): void {
   followBookFiles(events, state.bottomDrawerOpen || useBoardStore.getState().board !== null);
 }
 
-function askAboutUnsavedText(request: CloseCheckRequest): boolean {
-  const state = useWorkspaceStore.getState();
-  const files = buildUnsavedFilesList(state);
-  if (files.length > 0) state.openUnsavedPromptForAction({ kind: 'close-window', ...request }, files);
-  return files.length > 0;
-}
+const askAboutUnsavedText = (request: CloseCheckRequest) =>
+  promptIfUnsaved(useWorkspaceStore.getState, { kind: 'close-window', ...request });

@@ -215,6 +215,9 @@ export interface UnsavedWorkActions {
   resolveUnsavedModal(choice: 'save' | 'discard' | 'cancel'): Promise<void>;
   requestCloseTab(relPath: string): void;
   registerTabCloseHandler(relPath: string, handler: (() => void) | null): void;
+}
+
+export interface SessionActions {
   setViewState(relPath: string, viewState: ViewState): void;
   saveWorkspaceSessionNow(): Promise<void>;
   restoreSessionAndDrafts(snapshot: WorkspaceSnapshot): Promise<void>;
@@ -289,6 +292,7 @@ export type WorkspaceState = WorkspaceFields &
   WorkspaceActions &
   BufferActions &
   UnsavedWorkActions &
+  SessionActions &
   BookTabActions &
   EntryActions &
   WorkspaceUiActions;

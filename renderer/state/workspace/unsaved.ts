@@ -1,12 +1,9 @@
 import { answered } from '../bridge';
-import { saveHeldBackEdits } from '../held-back-edits';
-import { clearPendingDockOpens, getDockApi, openWorkspaceTab, panelPath, whenDockReady } from '../tab-bridge';
-import { sameWorkspace } from './belonging';
+import { clearPendingDockOpens } from '../tab-bridge';
 import type { BookTabTransitions } from './book-tabs';
 import { forgetDraft, saveUntilClean, unsavedBuffers } from './buffers';
 import type { GetState, SetState } from './slice';
 import type { WorkspaceTransitions } from './transitions';
-import { flattenWorkspaceFiles, pickInitialBookId } from './tree';
 import type { UnsavedAction, UnsavedFile, UnsavedModal, UnsavedWorkActions, WorkspaceState } from './types';
 
 export const buildUnsavedFilesList = (state: Pick<WorkspaceState, 'openFiles'>): UnsavedFile[] =>
@@ -153,105 +150,6 @@ export function createUnsavedWorkActions(
     registerTabCloseHandler(relPath, handler) {
       if (handler) closeHandlers.set(relPath, handler);
       else closeHandlers.delete(relPath);
-    },
-
-    setViewState: (relPath, viewState) =>
-      set(({ viewStates }) => ({ viewStates: { ...viewStates, [relPath]: viewState } })),
-
-    async saveWorkspaceSessionNow() {
-      // Every way out of a workspace or the window passes here.
-      await saveHeldBackEdits();
-      const { restoringSession, snapshot, openFiles, activeBookId, activeRelPath, viewStates } = get();
-      if (!globalThis.novelApi || restoringSession || !snapshot) return;
-      const openRelPaths =
-        getDockApi()
-          ?.panels.map(panelPath)
-          .filter((relPath) => relPath in openFiles) ??
-        Object.values(openFiles)
-          .filter((buffer) => !buffer.backgroundOnly)
-          .map(({ relPath }) => relPath);
-      const { workspaceRoot } = snapshot;
-      await answered(novelApi!.session.save({ workspaceRoot, activeBookId, openRelPaths, activeRelPath, viewStates }));
-    },
-
-    async restoreSessionAndDrafts(snapshot) {
-      clearPendingDockOpens();
-      set({ restoringSession: true, recoverableDrafts: [], viewStates: {} });
-      const isHere = sameWorkspace(get);
-      try {
-        const { workspaceRoot } = snapshot;
-        const [session, drafts] = await Promise.all([
-          answered(novelApi!.session.load(workspaceRoot)),
-          answered(novelApi!.drafts.listForWorkspace(workspaceRoot)),
-        ]);
-        await whenDockReady();
-        if (!isHere()) return;
-        const valid = new Set(flattenWorkspaceFiles(snapshot.tree).map(({ relPath }) => relPath));
-        // Before the writer can go on in one of these documents. Where one has gone, its draft is all there is of the text.
-        if (drafts.ok) set({ recoverableDrafts: drafts.data });
-
-        if (session.ok && session.data) {
-          const { openRelPaths, activeRelPath, activeBookId, viewStates } = session.data;
-          set({
-            viewStates: Object.fromEntries(Object.entries(viewStates).filter(([relPath]) => valid.has(relPath))),
-            activeBookId: pickInitialBookId(snapshot, activeBookId),
-          });
-          const tabs = [...new Set(openRelPaths)].filter((relPath) => valid.has(relPath));
-          for (const relPath of tabs) {
-            await openWorkspaceTab(relPath);
-            if (!isHere()) return;
-          }
-          if (activeRelPath && tabs.includes(activeRelPath) && activeRelPath !== tabs.at(-1)) {
-            await openWorkspaceTab(activeRelPath);
-            if (!isHere()) return;
-          }
-        }
-      } finally {
-        if (isHere()) set({ restoringSession: false });
-      }
-    },
-
-    async restoreAllRecoverableDrafts() {
-      const drafts = get().recoverableDrafts;
-      const isHere = sameWorkspace(get);
-      const restored = new Set<string>();
-      // What was written since the workspace opened must not give way to an older text.
-      await transitions.flushDirtyIfAutoSaveEnabled();
-      const files = new Set(flattenWorkspaceFiles(get().snapshot?.tree ?? []).map(({ relPath }) => relPath));
-      for (const { relPath, content, baseContentHash } of drafts) {
-        // Deleted or moved by another program, the document is made anew at its old place.
-        if (isHere() && !files.has(relPath)) await get().createFile(relPath, content);
-        await openWorkspaceTab(relPath).catch(() => {});
-        const loaded = isHere() && (await get().openFile(relPath, false, { activate: false }));
-        if (!isHere()) return;
-        const buffer = get().openFiles[relPath];
-        if (!loaded || !buffer || buffer.dirty) continue;
-        restored.add(relPath);
-        if (content === buffer.content) continue;
-        const contentHash = baseContentHash ?? buffer.contentHash;
-        const recovered = { ...buffer, content, contentHash, dirty: true, recoveredFromDraft: true };
-        set(({ openFiles }) => ({ openFiles: { ...openFiles, [relPath]: recovered } }));
-      }
-      if (drafts.length === 0) return;
-      const left = drafts.filter(({ relPath }) => !restored.has(relPath));
-      set({ recoverableDrafts: left });
-      if (left.length > 0)
-        set({ errorMessage: `有 ${left.length} 份草稿的文档无法打开或还有未保存的修改，草稿仍保留在列表中` });
-      if (restored.size > 0) {
-        get().flashStatus(`已恢复 ${restored.size} 份未保存草稿至编辑器，请核对后按 Ctrl+S 保存`);
-      }
-    },
-
-    async discardAllRecoverableDrafts() {
-      const { recoverableDrafts, snapshot } = get();
-      if (globalThis.novelApi && snapshot) {
-        const { workspaceRoot } = snapshot;
-        await Promise.all(
-          recoverableDrafts.map(({ relPath }) => answered(novelApi!.drafts.clear({ workspaceRoot, relPath }))),
-        );
-      }
-      set({ recoverableDrafts: [] });
-      get().flashStatus('已清理残留未保存草稿');
     },
   };
 }
