@@ -72,6 +72,8 @@ export interface CreatedBookshelfBook {
 /** `canceled`: the writer closed the folder dialog and nothing changed. */
 export interface BookshelfFolderChoice {
   canceled: boolean;
+  /** Whether the shelf shows no book of the chosen folder. */
+  nothingShown?: boolean;
   catalog: BookshelfCatalog;
 }
 

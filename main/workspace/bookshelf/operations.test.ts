@@ -149,6 +149,12 @@ test('the shelf holds the vault and single books, each once, and can give them u
   expect(await ask('setPrimaryVault', alone)).toMatchObject({ code: 'SINGLE_BOOK_MODE' });
   await ask('importLocalBook', join(vault, '甲'));
   expect(titles((await ask('importLocalBook', alone)).catalog).sort()).toEqual(['独行', '甲']);
+  const loose = join(folder, '散稿');
+  mkdirSync(loose);
+  expect([await ask('importLocalBook', alone), await ask('importLocalBook', loose)]).toMatchObject([
+    { nothingShown: false },
+    { nothingShown: true },
+  ]);
   expect(await ask('setCover', { bookRoot: folder, imagePath: '/x' })).toMatchObject({ code: 'BOOK_NOT_FOUND' });
   expect(titles(await ask('removeFromShelf', { bookRoot: alone }))).toEqual(['甲']);
   expect(await ask('removeFromShelf', { bookRoot: alone })).toMatchObject({ code: 'BOOK_NOT_FOUND' });

@@ -4,7 +4,7 @@ import type { BookshelfFolderChoice } from '#shared/records/bookshelf';
 import { trimmedText } from '#shared/values';
 import { followUp } from '../../follow-up';
 import type { IpcRegistry } from '../../ipc';
-import { isSameOrInside, isStrictlyInside } from '../paths/paths';
+import { isSameOrInside, isStrictlyInside, realPath } from '../paths/paths';
 import type { WorkspaceRuntimeController } from '../runtime';
 import type { SeedStarterBoard } from '../scaffold';
 import type { WorkspaceSyncHooks } from '../sync-hooks';
@@ -49,8 +49,12 @@ export function registerBookshelfIpcHandlers(
     use: (folder: string) => void,
   ): Promise<BookshelfFolderChoice> => {
     const folder = trimmedText(named) ?? (await host.dialogs.pickFolder({ title }, services.getMainWindow()));
-    if (folder) use(folder);
-    return { canceled: !folder, catalog: await catalog() };
+    if (!folder) return { canceled: true, catalog: await catalog() };
+    use(folder);
+    const shown = await catalog();
+    const chosen = realPath(folder);
+    const nothingShown = !shown.books.some(({ bookRoot }) => isSameOrInside(chosen, bookRoot));
+    return { canceled: false, nothingShown, catalog: shown };
   };
 
   /** Nothing may watch the book's folder while it moves; whatever is open afterwards is watched again. */

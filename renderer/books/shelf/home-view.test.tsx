@@ -7,7 +7,7 @@ import type { AppSettings } from '#shared/records/settings';
 import { HeldBridge } from '../../../tests/held-bridge';
 import { type OpenFileBuffer, useWorkspaceStore } from '../../state/workspace-store';
 import { BookshelfHomeView } from './home-view';
-import { importDroppedFolders } from './shelf-actions';
+import { importDroppedFolders, pickAndImportBook } from './shelf-actions';
 
 const entry = (title: string, fields: Partial<BookshelfEntry> = {}) =>
   ({
@@ -55,6 +55,14 @@ test('of several dropped folders one may fail', async () => {
   await act(() => bridge.answer('bookshelf:importLocalBook', { canceled: false, catalog }));
   said.push(status(), titles());
   expect(said).toEqual(['导入失败：不是文件夹', ['旧作'], '已导入 2 个本地作品文件夹到书架', ['甲', '丙']]);
+});
+
+test('a folder that brings no book onto the shelf is not called imported', async () => {
+  act(() => useWorkspaceStore.getState().flashStatus(''));
+  void pickAndImportBook();
+  const catalog = shelf(entry('旧作'));
+  await act(() => bridge.answer('bookshelf:importLocalBook', { canceled: false, nothingShown: true, catalog }));
+  expect([status(), useWorkspaceStore.getState().errorMessage]).toEqual(['', expect.stringContaining('「正文」')]);
 });
 
 test("a cover that is the writer's own file is not called restored", async () => {

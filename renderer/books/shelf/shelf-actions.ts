@@ -16,7 +16,8 @@ export async function pickAndImportBook(): Promise<void> {
   if (!answer.ok) return flash(`导入作品失败：${answer.error}`);
   if (answer.data.canceled) return;
   applyCatalog(answer.data.catalog);
-  flash('已导入本地作品到书架');
+  if (answer.data.nothingShown) tellNotABook();
+  else flash('已导入本地作品到书架');
 }
 
 /** One after the other, in the order in which they were dropped. */
@@ -29,12 +30,20 @@ export async function importDroppedFolders(paths: readonly string[]): Promise<vo
     if (!answer.ok) flash(`导入失败：${answer.error}`);
     else if (!answer.data.canceled) {
       latest = answer.data.catalog;
-      imported += 1;
+      if (answer.data.nothingShown) tellNotABook();
+      else imported += 1;
     }
   }
   if (latest) applyCatalog(latest);
   if (imported > 0) flash(`已导入 ${imported} 个本地作品文件夹到书架`);
 }
+
+/** Stays until it is closed, for it says what to do next. */
+const tellNotABook = () =>
+  useWorkspaceStore.setState({
+    errorMessage:
+      '这个文件夹没有出现在书架上：单部作品要把章节放在名为「正文」的子文件夹里；存放多部作品的文件夹，请用「切换主书库目录」选择',
+  });
 
 export const tellMissingPaths = () => flash('未能识别拖入的文件夹路径，请点击「导入本地作品」选择');
 
