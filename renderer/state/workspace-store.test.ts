@@ -81,6 +81,12 @@ test('a file that could not be read is not emptied by a save', async () => {
   expect(backEnd.workspaces['/a']!['正文/2.md']).toBe('二');
 });
 
+test('a text in another encoding opens with a word about it', async () => {
+  backEnd.workspaces['/a']!['正文/2.md'] = '\uFFFD\uFFFD';
+  expect(await state().openFile('正文/2.md')).toBe(true);
+  expect(state().errorMessage).toContain('UTF-8');
+});
+
 test('a document renamed while it loads is loaded under its new name', async () => {
   const release = backEnd.hold('file:read');
   void state().openFile('正文/2.md');

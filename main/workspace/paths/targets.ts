@@ -22,7 +22,10 @@ export const computeContentHash = (text: string): string => createHash('sha256')
 export function readDocumentText(path: string, relPath: string): string {
   const bytes = readFileSync(path);
   if (isUtf8(bytes)) return bytes.toString('utf8');
-  throw new SandboxError('INVALID_CONTENT', `文件不是 UTF-8 编码，为保护原文未作改动，请先转换编码: ${relPath}`);
+  throw new SandboxError(
+    'INVALID_CONTENT',
+    `文件不是 UTF-8 编码，为保护原文没有写入，请先用其他编辑器把它另存为 UTF-8: ${relPath}`,
+  );
 }
 
 interface WorkspaceTarget {

@@ -7,6 +7,9 @@ import type { GetState, SetState } from './slice';
 import { pickInitialBookId } from './tree';
 import type { BufferActions, OpenFileBuffer, TextOnDemand, WorkspaceFields } from './types';
 
+/** Stands in a text for every byte that is no UTF-8. */
+const UNREADABLE = '\uFFFD';
+
 const savedListeners = new Set<(book: WorkspaceBook) => void>();
 
 /** Tells what is derived from a book's text that a document of it was saved. */
@@ -95,6 +98,10 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
     set(({ openFiles }) => ({
       openFiles: { ...openFiles, [relPath]: { ...buffer, dirty: false, loading: false, saving: false } },
     }));
+    if (content.includes(UNREADABLE)) {
+      const errorMessage = `「${name}」里有无法识别的文字，可能不是 UTF-8 编码。请先用其他编辑器把它另存为 UTF-8，再在这里修改`;
+      set({ errorMessage });
+    }
     return true;
   }
 
