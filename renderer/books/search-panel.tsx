@@ -8,6 +8,7 @@ import { stripDocExtension } from '#shared/document-file';
 import type { SearchCategory, WorkspaceSearchMatch } from '#shared/records/workspace';
 import { withoutColorTags } from '#shared/text/color-marks';
 import { keepEnd } from '#shared/text/cut';
+import { moveThrough } from '../controls/menu-keys';
 import { SearchField } from '../controls/search-field';
 import { MinimalCheck } from '../controls/switches';
 import { openWorkspaceTab } from '../state/tab-bridge';
@@ -116,7 +117,8 @@ function Results({ isComplete }: { isComplete: boolean }) {
     );
   }
   return (
-    <div className="results-list">
+    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside are what is pressed.
+    <div className="results-list" onKeyDown={(event) => moveThrough('button', event)}>
       {groups.map(({ category, hits }) => {
         const isOpen = !collapsed.has(category);
         const Chevron = isOpen ? CaretDown : CaretRight;

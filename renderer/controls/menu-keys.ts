@@ -8,16 +8,27 @@ export const firstMenuItem = (menu: Element | null): HTMLElement | null | undefi
 
 /** Moves the focus through the entries of the menu that got the key; Tab leaves it. */
 export function moveInMenu(event: KeyboardEvent, leave: () => void): void {
-  const items = [...event.currentTarget.querySelectorAll<HTMLElement>(ITEM)];
+  moveThrough(ITEM, event);
+  if (event.key !== 'Tab') return;
+  event.preventDefault();
+  leave();
+}
+
+/** Moves the focus through these elements of whatever got the key, by the arrow keys, Home and End. */
+export function moveThrough(selector: string, event: KeyboardEvent): void {
+  const items = [...event.currentTarget.querySelectorAll<HTMLElement>(selector)];
   const at = items.indexOf(document.activeElement as HTMLElement);
+  const after = (at + 1) % items.length;
+  const before = (at <= 0 ? items.length : at) - 1;
   const next = {
-    ArrowDown: (at + 1) % items.length,
-    ArrowUp: (at <= 0 ? items.length : at) - 1,
+    ArrowDown: after,
+    ArrowRight: after,
+    ArrowUp: before,
+    ArrowLeft: before,
     Home: 0,
     End: items.length - 1,
   }[event.key];
-  if (next === undefined && event.key !== 'Tab') return;
+  if (next === undefined) return;
   event.preventDefault();
-  if (next === undefined) leave();
-  else items[next]?.focus();
+  items[next]?.focus();
 }

@@ -1,3 +1,5 @@
+import { moveThrough } from './menu-keys';
+
 interface SegmentedTabsProps<Id extends string> {
   tabs: readonly { id: Id; label: string }[];
   chosen: Id;
@@ -8,7 +10,12 @@ interface SegmentedTabsProps<Id extends string> {
 /** Chooses one of a few lists that take turns in the same place. */
 export function SegmentedTabs<Id extends string>({ tabs, chosen, onChoose, ariaLabel }: SegmentedTabsProps<Id>) {
   return (
-    <div className="segmented" role="tablist" aria-label={ariaLabel}>
+    <div
+      className="segmented"
+      role="tablist"
+      aria-label={ariaLabel}
+      onKeyDown={(event) => moveThrough('[role=tab]', event)}
+    >
       {tabs.map(({ id, label }) => (
         <button
           key={id}

@@ -54,10 +54,12 @@ export function LeftSidebar({ shown, floating, searchInput, onCollapse }: LeftSi
 
 function BookSearch({ input }: { input: RefObject<HTMLInputElement | null> }) {
   const query = useWorkspaceStore((state) => state.searchQuery);
-  const clearOnEscape = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || !query || event.nativeEvent.isComposing) return;
+  const pressed = (event: KeyboardEvent) => {
+    if (!query || event.nativeEvent.isComposing) return;
+    if (event.key === 'Escape') search('');
+    else if (event.key === 'ArrowDown') input.current!.closest('aside')!.querySelector<HTMLElement>('.hit')?.focus();
+    else return;
     event.preventDefault();
-    search('');
   };
   return (
     <SearchField
@@ -67,7 +69,7 @@ function BookSearch({ input }: { input: RefObject<HTMLInputElement | null> }) {
       aria-label="搜索本书章节、大纲、人物与设定"
       clearLabel="清空本书搜索"
       onChange={search}
-      onKeyDown={clearOnEscape}
+      onKeyDown={pressed}
     />
   );
 }

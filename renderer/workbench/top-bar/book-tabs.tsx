@@ -3,6 +3,7 @@ import { Book } from '#icon/Book';
 import { BookOpen } from '#icon/BookOpen';
 import { X } from '#icon/X';
 import { IconButton } from '../../controls/icon-button';
+import { moveThrough } from '../../controls/menu-keys';
 import { samePathHere } from '../../state/workspace-path';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 
@@ -28,7 +29,8 @@ export function BookTabs() {
 
   const { returnToActiveBook, switchBookTab, closeBookTab, closeActiveBookToHome } = useWorkspaceStore.getState();
   return (
-    <div className="book-tabs" ref={strip}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: the tabs inside are what is pressed.
+    <div className="book-tabs" ref={strip} onKeyDown={(event) => moveThrough('[role=tab]', event)}>
       {tabs.length > 0 && (
         // It owns the tabs without holding them: each stands beside a button, and a list of tabs has no buttons.
         <span role="tablist" aria-label="已打开作品标签" aria-owns={tabs.map((_, index) => id + index).join(' ')} />
