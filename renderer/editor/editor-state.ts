@@ -63,7 +63,8 @@ export function createNovelEditorState(params: EditorStateParams): EditorState {
       keymap.of([...standardKeymap, ...historyKeymap, ...searchKeymap, indentWithTab]),
       manuscriptLanguage(),
       EditorView.lineWrapping,
-      EditorView.contentAttributes.of({ 'aria-label': '正文' }),
+      // Tab indents; the way out with the keyboard has to be told.
+      EditorView.contentAttributes.of({ 'aria-label': '正文', 'aria-description': '先按 Esc，再按 Tab，可离开正文' }),
       highlightSpecialChars(),
       wordProcessorLineBreaks,
       bracketMatching(),

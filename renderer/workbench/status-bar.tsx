@@ -33,8 +33,13 @@ export function StatusBar() {
       </button>
       {activeRelPath && <ActiveFileWordCount activeRelPath={activeRelPath} />}
       <BookTotals book={book} />
-      {/* Always there, so that what comes into it is read out. */}
-      <span className="status-flash cut" role="status" title={message ?? undefined}>
+      {/* Always there, so that what comes into it is read out; "saved" comes after every pause in writing and is not. */}
+      <span
+        className="status-flash cut"
+        role="status"
+        aria-live={message?.startsWith('已保存 ') ? 'off' : 'polite'}
+        title={message ?? undefined}
+      >
         {message}
       </span>
       {book && (

@@ -64,7 +64,7 @@ export const BookCoverCard = memo(function BookCoverCard(props: BookCoverCardPro
   ];
 
   return (
-    <article className={`book ${isWriting ? 'is-writing' : ''}`}>
+    <article className="book">
       <button type="button" className="cover" title={`打开《${title}》`} onClick={() => openBook(entry)}>
         <Cover entry={entry} />
       </button>

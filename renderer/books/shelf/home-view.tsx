@@ -132,7 +132,7 @@ function ShelfHead({ count }: { count: number }) {
   const refresh = useWorkspaceStore((state) => state.loadBookshelfCatalog);
   return (
     <div className="shelf-head">
-      <h2>全部作品</h2>
+      <h1>全部作品</h1>
       <span className="badge">{count} 部</span>
       <button
         type="button"
