@@ -6,18 +6,20 @@ const floating: (() => boolean)[] = [];
 /**
  * While something floats over the page, a press outside of the `inside` elements closes it, and so does
  * Escape pressed anywhere, which then nobody else gets. Of several, Escape closes the latest; a dialog
- * that opened above them comes first.
+ * that opened above them comes first, and so does a field elsewhere, where Escape gives up what was typed.
  */
 export function useDismissal(
   isOpen: boolean,
   inside: () => (Element | null | undefined)[],
   close: (by: 'press' | 'escape') => void,
 ): void {
+  const isInside = ({ target }: Event) => inside().some((element) => element?.contains(target as Node));
   const pressed = useEffectEvent((event: MouseEvent) => {
-    if (!inside().some((element) => element?.contains(event.target as Node))) close('press');
+    if (!isInside(event)) close('press');
   });
   const escaped = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.isComposing) return;
+    if ((event.target as Element).matches('input, textarea') && !isInside(event)) return;
     const dialog = [...document.querySelectorAll('dialog[open]')].at(-1);
     if (dialog && !inside().some((element) => element && dialog.contains(element))) return;
     event.preventDefault();

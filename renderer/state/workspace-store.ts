@@ -22,6 +22,7 @@ export {
   resolveBookIdForRelPath,
 } from './workspace/tree';
 export type * from './workspace/types';
+export { areTextsInView } from './workspace/ui';
 export { promptIfUnsaved, unsavedPrompt } from './workspace/unsaved';
 
 const INITIAL: WorkspaceFields = {

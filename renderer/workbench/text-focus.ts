@@ -1,5 +1,5 @@
 import { type MouseEvent, useEffect } from 'react';
-import { useWorkspaceStore } from '../state/workspace-store';
+import { areTextsInView, useWorkspaceStore } from '../state/workspace-store';
 
 /** For the frame around a text: a press on a button there leaves the caret where it is, and the writer can go on. */
 export function keepCaret(event: MouseEvent): void {
@@ -10,12 +10,12 @@ export function keepCaret(event: MouseEvent): void {
 
 /** Takes the writer of the main window into the text that comes into view. */
 export function useTextFocus(): void {
-  const isWorkbench = useWorkspaceStore((state) => state.viewMode === 'workbench' && !state.restoringSession);
+  const isInView = useWorkspaceStore((state) => areTextsInView(state) && !state.restoringSession);
   const activeRelPath = useWorkspaceStore((state) => state.activeRelPath);
   const { focusActiveDocument } = useWorkspaceStore.getState();
   useEffect(() => {
-    if (isWorkbench && activeRelPath && isFocusFree()) focusActiveDocument();
-  }, [isWorkbench, activeRelPath, focusActiveDocument]);
+    if (isInView && activeRelPath && isFocusFree()) focusActiveDocument();
+  }, [isInView, activeRelPath, focusActiveDocument]);
   useFocusReturn(focusActiveDocument);
 }
 

@@ -35,6 +35,17 @@ test('chapters are renamed, dragged, numbered, deleted and found, and no folder 
   await tab('第1章 初雪').waitFor();
   expect(chapters()).toEqual(['第1章 初雪.md', '第2章 借灯.md', '第3章 渡口.md']);
 
+  // Also while something is open that Escape closes.
+  await page.getByRole('button', { name: /历史快照/ }).click();
+  await page.getByRole('button', { name: '关闭历史快照' }).waitFor();
+  await page.getByRole('tree').focus();
+  await page.keyboard.press('F2');
+  await page.keyboard.type('第1章 错名');
+  await page.keyboard.press('Escape');
+  await page.locator('[role=tree]:focus').waitFor();
+  await page.getByRole('button', { name: '关闭历史快照' }).click();
+  expect(chapters()[0]).toBe('第1章 初雪.md');
+
   await row('第3章 渡口').dragTo(row('第2章 借灯'), { targetPosition: { x: 60, y: 4 } });
   await program.until('new order', async () => `${await rowNames()}`.includes('第3章 渡口,第2章 借灯'));
   await row('上卷').click({ button: 'right' });

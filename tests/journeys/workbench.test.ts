@@ -50,6 +50,14 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
   await button('字体').click();
   await page.getByText(/^本章净字数/).click();
   await caret();
+  await page.keyboard.press('Alt+B');
+  await button('最大化铺满工作区').click();
+  await page.keyboard.press('F11');
+  await caret();
+  await page.keyboard.press('F11');
+  await button('还原抽屉高度').waitFor();
+  await page.keyboard.press('Alt+B');
+  await caret();
   await button('收起左侧目录栏').focus();
   await page.keyboard.press('Enter');
   await caret();

@@ -3,10 +3,14 @@ import { clampSidebarWidth, DEFAULT_VIEWPORT_PX, RIGHT_SIDEBAR_MIN_WIDTH_PX } fr
 import { openWorkspaceTab } from '../tab-bridge';
 import { sameWorkspace } from './belonging';
 import type { GetState, SetState } from './slice';
-import type { RightRailTab, WorkspaceUiActions } from './types';
+import type { RightRailTab, WorkspaceFields, WorkspaceUiActions } from './types';
 
 const LEFT_SIDEBAR_MIN_WIDTH_PX = 180;
 const STATUS_MS = 3200;
+
+/** The shelf covers the open documents, and so does a board that fills the workbench. */
+export const areTextsInView = (state: WorkspaceFields) =>
+  state.viewMode === 'workbench' && (state.focusMode || !(state.bottomDrawerOpen && state.bottomDrawerMaximized));
 
 /** What the workbench shows around the text. */
 export function createWorkspaceUiActions(set: SetState, get: GetState): WorkspaceUiActions {
@@ -60,9 +64,8 @@ export function createWorkspaceUiActions(set: SetState, get: GetState): Workspac
       set({ viewMode: 'workbench', pendingEditorJump: { relPath, ...target, ts: Date.now() } });
     },
     focusActiveDocument() {
-      const { viewMode, activeRelPath, pendingEditorJump, bottomDrawerOpen, bottomDrawerMaximized } = get();
-      const isCovered = viewMode === 'home' || (bottomDrawerOpen && bottomDrawerMaximized);
-      if (!activeRelPath || pendingEditorJump || isCovered) return;
+      const { activeRelPath, pendingEditorJump } = get();
+      if (!activeRelPath || pendingEditorJump || !areTextsInView(get())) return;
       set({ pendingEditorJump: { relPath: activeRelPath, ts: Date.now() } });
     },
     clearPendingEditorJump: () => set({ pendingEditorJump: null }),
