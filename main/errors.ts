@@ -38,11 +38,13 @@ const REFUSALS: Record<string, string> = {
   EPERM: FORBIDDEN,
   EROFS: '磁盘是只读的，无法写入',
   EBUSY: '文件正被其他程序占用，请稍后再试',
+  ENOENT: '文件或文件夹已不在原处，可能被移走或删除',
   ENAMETOOLONG: '名称太长，请改短一些再试',
 };
 
 /** What a failure says to the writer: the system's own refusals are worded for developers. */
 export function messageOf(error: Error): string {
   const { code, syscall } = error as NodeJS.ErrnoException;
-  return (syscall && code && REFUSALS[code]) || error.message;
+  if (!syscall || !code) return error.message;
+  return REFUSALS[code] ?? `文件操作没有成功，请稍后再试（${code}）`;
 }

@@ -59,6 +59,10 @@ test.each([
     Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC', syscall: 'write' }),
     { error: '磁盘空间已满，请腾出空间后再试', code: 'ENOSPC' },
   ],
+  [
+    Object.assign(new Error('EIO: i/o error, read'), { code: 'EIO', syscall: 'read' }),
+    { error: '文件操作没有成功，请稍后再试（EIO）', code: 'EIO' },
+  ],
   [Object.assign(new Error('no'), { code: '' }), { error: 'no' }],
   [Object.assign(new Error('no'), { code: 7 }), { error: 'no' }],
   ['text', { error: 'text' }],
