@@ -1,13 +1,15 @@
 import { EditorSelection, EditorState, type Extension } from '@codemirror/state';
 import { Decoration, EditorView, type LayerMarker, layer, RectangleMarker, ViewPlugin } from '@codemirror/view';
 
-const REST_MS = 600;
+const BLINK_MS = 600;
+/** After half a minute it stays lit, so that a window left open does nothing at all. */
+const BLINKS = 25;
 
 /**
  * Draws a caret of our own wherever the writer types, and the selections that the browser does not know of:
  * it has one at a time, and none in the text while a field has the focus. Each typed character moves the caret,
- * so it moves without a new layout of the page, and it blinks only when the writer rests: a running animation
- * makes the page draw frame after frame.
+ * so it moves without a new layout of the page, and it blinks only when the writer rests, by a timer: a running
+ * animation makes the page draw frame after frame.
  */
 export function carets(): Extension {
   return [EditorState.allowMultipleSelections.of(true), caretLayer, otherSelections, look];
@@ -38,7 +40,7 @@ class Caret implements LayerMarker {
   }
 }
 
-const resting = new WeakMap<HTMLElement, ReturnType<typeof setTimeout>>();
+const blinking = new WeakMap<HTMLElement, ReturnType<typeof setInterval>>();
 
 const caretLayer = layer({
   above: true,
@@ -49,15 +51,17 @@ const caretLayer = layer({
       .flatMap((cursor) => RectangleMarker.forRange(view, '', cursor).map((place) => new Caret(place))),
   update({ docChanged, selectionSet }, carets) {
     if (!docChanged && !selectionSet) return false;
-    clearTimeout(resting.get(carets));
-    if (carets.classList.contains('is-resting')) carets.classList.remove('is-resting');
-    resting.set(
-      carets,
-      setTimeout(() => carets.classList.add('is-resting'), REST_MS),
-    );
+    clearInterval(blinking.get(carets));
+    if (carets.classList.contains('is-out')) carets.classList.remove('is-out');
+    let turns = 2 * BLINKS;
+    const blink = setInterval(() => {
+      carets.classList.toggle('is-out');
+      if (--turns === 0) clearInterval(blink);
+    }, BLINK_MS);
+    blinking.set(carets, blink);
     return true;
   },
-  destroy: (carets) => clearTimeout(resting.get(carets)),
+  destroy: (carets) => clearInterval(blinking.get(carets)),
 });
 
 const selected = Decoration.mark({ class: 'cm-other-selection' });
@@ -81,7 +85,7 @@ const look = EditorView.theme({
   '.cm-content': { caretColor: 'transparent' },
   '.cm-carets': { display: 'none' },
   '&.cm-focused > .cm-scroller > .cm-carets': { display: 'block' },
-  '.cm-carets.is-resting': { animation: 'caret-rest 1.2s steps(1) infinite' },
+  '.cm-carets.is-out': { opacity: 0 },
   '.cm-caret': {
     position: 'absolute',
     width: '2px',
@@ -90,5 +94,4 @@ const look = EditorView.theme({
     willChange: 'transform',
   },
   '.cm-other-selection': { backgroundColor: 'var(--selection-bg)' },
-  '@keyframes caret-rest': { '50%': { opacity: 0 } },
 });
