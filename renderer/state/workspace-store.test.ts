@@ -95,6 +95,16 @@ test('a document renamed while it loads is loaded under its new name', async () 
   await vi.waitFor(() => expect(text('正文/3.md')).toBe('二'));
 });
 
+test('a document that is just being saved gets its new name when that is done', async () => {
+  const release = backEnd.hold('file:write');
+  state().updateFileContent('正文/1.md', '一，写完就改名');
+  void state().saveFile('正文/1.md');
+  const renaming = state().renameEntry('正文/1.md', '3.md');
+  release();
+  expect(await renaming).toBe('正文/3.md');
+  expect(state().openFiles['正文/3.md']).toMatchObject({ content: '一，写完就改名', dirty: false });
+});
+
 test('what is saved and read while a rename waits for its answer goes by the new name', async () => {
   const rename = backEnd.back['file:rename']!;
   delete backEnd.back['file:rename'];

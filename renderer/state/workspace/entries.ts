@@ -11,6 +11,9 @@ import type { GetState, SetState } from './slice';
 import { flattenWorkspaceFiles, pickInitialBookId } from './tree';
 import type { EntryActions, OpenFileBuffer } from './types';
 
+/** How long a new name waits for a save that is under way. */
+const SAVE_LIMIT_MS = 2000;
+
 /** Creating, renaming, deleting and ordering entries; what shows them follows. */
 export function createEntryActions(set: SetState, get: GetState): EntryActions {
   /** The answer's data; null when it failed, which the writer is told, or came too late. */
@@ -29,8 +32,16 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
 
   const workspaceRoot = () => (globalThis.novelApi ? get().snapshot?.workspaceRoot : undefined);
 
-  const isSaving = (under?: string) =>
-    Object.values(get().openFiles).some((buffer) => buffer.saving && (!under || isSameOrBelow(buffer.relPath, under)));
+  const savingBuffers = (under?: string) =>
+    Object.values(get().openFiles).filter(
+      (buffer) => buffer.saving && (!under || isSameOrBelow(buffer.relPath, under)),
+    );
+
+  /** Autosave is often at work just when the writer turns to a name. */
+  async function untilSaved(under?: string): Promise<void> {
+    const saves = savingBuffers(under).map(({ relPath }) => get().saveFile(relPath));
+    await Promise.race([Promise.all(saves), new Promise((resolve) => setTimeout(resolve, SAVE_LIMIT_MS))]);
+  }
 
   /** One kept while the answer was on its way would be offered for a document that nobody misses. */
   function clearLateDraft({ relPath, dirty }: OpenFileBuffer): void {
@@ -107,7 +118,10 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
     async renameEntry(relPath, newName) {
       const root = workspaceRoot();
       if (!root) return null;
-      if (isSaving(relPath)) {
+      const isHere = sameWorkspace(get);
+      if (savingBuffers(relPath).length > 0) await untilSaved(relPath);
+      if (!isHere()) return null;
+      if (savingBuffers(relPath).length > 0) {
         set({ errorMessage: '请等待当前文件保存完成后再执行重命名' });
         return null;
       }
@@ -151,7 +165,10 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
 
     async normalizeChapters(bookRoot, dirRelPath) {
       if (!workspaceRoot()) return;
-      if (isSaving()) return set({ errorMessage: '请等待当前章节保存完成后再规范化章节编号' });
+      const isHere = sameWorkspace(get);
+      if (savingBuffers().length > 0) await untilSaved();
+      if (!isHere()) return;
+      if (savingBuffers().length > 0) return set({ errorMessage: '请等待当前章节保存完成后再规范化章节编号' });
       await whileMoving(async () => {
         const data = await ask(novelApi!.workspace.normalizeChapters({ bookRoot, dirRelPath }), sameWorkspace(get));
         if (!data) return;
