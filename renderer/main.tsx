@@ -2,6 +2,7 @@ import './look/index.css';
 import { useLayoutEffect } from 'react';
 import { createRoot } from 'react-dom/client';
 import { keepFocus } from './controls/kept-focus';
+import { pasteOnlyWhereClicked } from './controls/middle-click';
 import { showTheme } from './state/page-theme';
 import { parsePopoutRoute } from './state/route';
 import { useWorkspaceStore } from './state/workspace-store';
@@ -21,4 +22,5 @@ function Page() {
 }
 
 keepFocus();
+pasteOnlyWhereClicked();
 createRoot(document.getElementById('root')!).render(<Page />);

@@ -66,7 +66,7 @@ export function createNovelEditorState(params: EditorStateParams): EditorState {
       // Tab indents; the way out with the keyboard has to be told.
       EditorView.contentAttributes.of({ 'aria-label': '正文', 'aria-description': '先按 Esc，再按 Tab，可离开正文' }),
       highlightSpecialChars(),
-      wordProcessorLineBreaks,
+      wordProcessorText,
       bracketMatching(),
       highlightSelectionMatches(),
       carets(),
@@ -122,8 +122,10 @@ export function reconfigureExpansionScrollMargins(
   view.dispatch({ effects: compartments.scrollMargins.reconfigure(margin) });
 }
 
-/** A line break within a paragraph comes from a word processor as a control character. */
-const wordProcessorLineBreaks = EditorView.clipboardInputFilter.of((text) => text.replace(/[\v\u2028\u2029]/g, '\n'));
+/** A line break within a paragraph comes as a control character, and a picture as one that only stands for it. */
+const wordProcessorText = EditorView.clipboardInputFilter.of((text) =>
+  text.replace(/[\v\u2028\u2029]/g, '\n').replaceAll('\uFFFC', ''),
+);
 
 /** What the preferences put into the compartments. */
 const switchedContent = ({ livePreview, firstLineIndent, typewriterMode }: EditorSwitches) => ({

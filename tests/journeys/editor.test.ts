@@ -56,6 +56,15 @@ test('an input method that writes over a heading and the words after it leaves n
   await saved('借灯.md', TEXT);
 });
 
+test('a middle click beside the text pastes nothing over what is selected', async () => {
+  for (const key of ['Control+Home', '#', ' ', 'Control+a']) await page.keyboard.press(key);
+  await page.getByRole('tab', { name: '借灯' }).click({ button: 'middle' });
+  await saved('借灯.md', `# ${TEXT}`);
+  await page.locator('.cm-line').first().click();
+  for (let undo = 0; undo < 2; undo++) await page.keyboard.press('Control+z');
+  await saved('借灯.md', TEXT);
+});
+
 test('who names a chapter goes on writing in it, in the middle of a word too', async () => {
   await page.getByLabel('文档标题（同步文件名）').click();
   await page.keyboard.press('End');

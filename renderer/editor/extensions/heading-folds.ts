@@ -131,7 +131,6 @@ class HeadingFoldToggleWidget extends WidgetType {
     const toggle = document.createElement('button');
     toggle.type = 'button';
     toggle.className = this.isFolded ? 'qv-cm-fold-toggle is-folded' : 'qv-cm-fold-toggle';
-    toggle.textContent = this.isFolded ? '▸' : '▾';
     toggle.title = this.isFolded ? '点击展开下属内容' : '点击收纳下属小字号内容';
     toggle.ariaLabel = toggle.title;
     toggle.onmousedown = (event) => {
