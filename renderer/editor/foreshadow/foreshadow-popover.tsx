@@ -57,11 +57,11 @@ export function ForeshadowPopover({ state, near, onClose, ...props }: Foreshadow
       aria-label={item ? '编辑伏笔' : '标记伏笔'}
       className="popover qv-foreshadow-popover"
     >
-      <header>
+      <div className="popover-head">
         <FlagPennant className="icon" />
         <h3>{item ? '伏笔详情' : '标记伏笔'}</h3>
         <IconButton icon={X} title="关闭 (Esc)" aria-label="关闭伏笔弹窗" onClick={onClose} />
-      </header>
+      </div>
       <q title={anchor.anchorText}>“{anchor.anchorText}”</q>
       <form
         onSubmit={(event) => {
@@ -77,7 +77,7 @@ export function ForeshadowPopover({ state, near, onClose, ...props }: Foreshadow
           aria-label="伏笔备注"
           onChange={(event) => setNote(event.target.value)}
         />
-        <footer>
+        <div className="popover-foot">
           {item && (
             <>
               <button type="button" className="tool" onClick={() => props.onToggleStatus(item)}>
@@ -94,7 +94,7 @@ export function ForeshadowPopover({ state, near, onClose, ...props }: Foreshadow
           <button type="submit" className="button is-primary" disabled={isSaving} aria-busy={isSaving}>
             {isSaving ? '保存中…' : '保存'}
           </button>
-        </footer>
+        </div>
       </form>
     </Floating>
   );

@@ -99,13 +99,13 @@ export function EntityHoverCard({ card, onOpenNote, onClose, ...props }: EntityH
       onMouseEnter={props.onMouseEnterCard}
       onMouseLeave={props.onMouseLeaveCard}
     >
-      <header>
+      <div className="popover-head">
         <span className={`qv-kind-pill is-${kind}`}>{PILL_LABELS[kind]}</span>
         <b className="cut">{title}</b>
         <small className="cut" title={bookRelPath}>
           {bookRelPath}
         </small>
-      </header>
+      </div>
       {aliases.length > 0 && (
         <ul className="note-aliases">
           {aliases.slice(0, 5).map((alias) => (
@@ -114,14 +114,14 @@ export function EntityHoverCard({ card, onOpenNote, onClose, ...props }: EntityH
         </ul>
       )}
       <p className={summary ? '' : 'is-empty'}>{summary || '暂无正文摘要，可点击下方按钮打开查看详情。'}</p>
-      <footer>
+      <div className="popover-foot">
         <button type="button" className="tool is-accent" onClick={() => onOpenNote(relPath, false)}>
           打开设定卡
         </button>
         <button type="button" className="tool" onClick={() => onOpenNote(relPath, true)}>
           分屏打开
         </button>
-      </footer>
+      </div>
     </Floating>
   );
 }
