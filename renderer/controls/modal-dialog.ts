@@ -1,4 +1,4 @@
-import { type MouseEvent, type SyntheticEvent, useEffect, useRef } from 'react';
+import { type MouseEvent, type SyntheticEvent, useLayoutEffect, useRef } from 'react';
 import { focusWhenEnabled } from './kept-focus';
 
 const FIRST_CONTROL = ['input', 'select', 'textarea', 'button'].map((name) => `${name}:enabled`).join(',');
@@ -13,7 +13,8 @@ export function useModalDialog(onClose: () => void) {
   const wantsOut = useRef(onClose);
   wantsOut.current = onClose;
 
-  useEffect(() => {
+  // While it is still in the page: closed later, it would lose the focus to whatever takes it when nothing has it.
+  useLayoutEffect(() => {
     const element = dialog.current!;
     const opener = document.activeElement;
     let isLeaving = false;
