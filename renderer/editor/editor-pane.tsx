@@ -16,7 +16,7 @@ import { useEditorActions } from './editor-actions';
 import { type ShownView, useNovelEditorLifecycle } from './editor-lifecycle';
 import type { EditorNotifier } from './feature-plugin';
 import { useForeshadowFeature } from './foreshadow/foreshadow-feature';
-import { focusAtCaret, jumpToLine, useFirstFocus, usePendingEditorJump } from './jumps';
+import { jumpToLine, useFirstFocus, usePendingEditorJump } from './jumps';
 import { BacklinksPanel } from './links/backlinks-panel';
 import { linkedNoteOpener, useDocumentLinks } from './links/document-links';
 import { useEntityLinksFeature } from './links/entity-links-feature';
@@ -202,7 +202,7 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
               onRename={async (fileName) =>
                 (await useWorkspaceStore.getState().renameEntry(document.relPath(), fileName)) !== null
               }
-              onFocusEditorBody={() => focusAtCaret(view)}
+              onFocusEditorBody={() => view.focus()}
               onNotify={notify}
             />,
             head,

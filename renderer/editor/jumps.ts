@@ -14,7 +14,7 @@ export function usePendingEditorJump(view: EditorView | null, relPath: string): 
     const { doc } = view.state;
     const place = (jump.snippet && findSnippet(doc.toString(), jump.snippet)) || lineRange(doc, jump.line);
     if (place) revealRange(view, place);
-    else focusAtCaret(view);
+    else view.focus();
     useWorkspaceStore.getState().clearPendingEditorJump();
   }, [view, jump, relPath]);
 }
@@ -36,21 +36,7 @@ export function revealRange(view: EditorView, { from, to }: TextRange): void {
     selection: { anchor: from, head: to },
     effects: EditorView.scrollIntoView(from, { y: 'center' }),
   });
-  focusAtCaret(view);
-}
-
-/**
- * The browser puts its own caret at the start of a text that was away from the page, as in a tab in the background.
- * The view takes that for the writer's doing, unless it hears of it at once.
- */
-export function focusAtCaret(view: EditorView): void {
   view.focus();
-  const shown = getSelection();
-  const { anchor, head } = view.state.selection.main;
-  if (!view.hasFocus || !shown?.focusNode || !view.contentDOM.contains(shown.focusNode)) return;
-  if (view.posAtDOM(shown.focusNode, shown.focusOffset) === head) return;
-  const [from, to] = [view.domAtPos(anchor), view.domAtPos(head)];
-  shown.setBaseAndExtent(from.node, from.offset, to.node, to.offset);
 }
 
 /** A passage by its words, or by its first ones when the rest was changed since. */

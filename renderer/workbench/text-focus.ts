@@ -16,7 +16,17 @@ export function useTextFocus(): void {
   useEffect(() => {
     if (isInView && activeRelPath && isFocusFree()) focusActiveDocument();
   }, [isInView, activeRelPath, focusActiveDocument]);
+  useEffect(() => {
+    window.addEventListener('focusin', leaveFocus);
+    return () => window.removeEventListener('focusin', leaveFocus);
+  }, []);
   useFocusReturn(focusActiveDocument);
+}
+
+/** While the text was still on its way, the writer has turned to something else. */
+function leaveFocus(): void {
+  const { pendingEditorJump: jump, clearPendingEditorJump } = useWorkspaceStore.getState();
+  if (jump && !jump.snippet && !jump.line) clearPendingEditorJump();
 }
 
 /** When what has the focus goes away, or a press leads away from it to nothing that takes it, the text does. */
