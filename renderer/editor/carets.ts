@@ -82,7 +82,8 @@ const otherSelections = ViewPlugin.define(
 );
 
 const look = EditorView.theme({
-  '.cm-content': { caretColor: 'transparent' },
+  // The page would draw a frame for each blink of its own caret, though nobody sees it.
+  '.cm-content': { caretColor: 'transparent', caretAnimation: 'manual' },
   '.cm-carets': { display: 'none' },
   '&.cm-focused > .cm-scroller > .cm-carets': { display: 'block' },
   '.cm-carets.is-out': { opacity: 0 },

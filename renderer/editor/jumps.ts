@@ -8,15 +8,15 @@ const SHORT_SNIPPET = { most: 32, least: 4 };
 
 /** Takes the writer to the place that was asked for when the document was opened, once its view is there. */
 export function usePendingEditorJump(view: EditorView | null, relPath: string): void {
-  const jump = useWorkspaceStore((state) => state.pendingEditorJump);
+  const jump = useWorkspaceStore(({ pendingEditorJump: jump }) => (jump?.relPath === relPath ? jump : null));
   useEffect(() => {
-    if (!view || jump?.relPath !== relPath) return;
+    if (!view || !jump) return;
     const { doc } = view.state;
     const place = (jump.snippet && findSnippet(doc.toString(), jump.snippet)) || lineRange(doc, jump.line);
     if (place) revealRange(view, place);
     else view.focus();
     useWorkspaceStore.getState().clearPendingEditorJump();
-  }, [view, jump, relPath]);
+  }, [view, jump]);
 }
 
 /** A window of its own was opened to write in it. */

@@ -111,12 +111,14 @@ export function useForeshadowFeature({ view, relPath, book, notify }: Foreshadow
 
 /** Takes the writer to the passage that the ledger asked for, once its document is shown. */
 function useScrollTarget(view: EditorView | null, relPath: string, notify: EditorNotifier): void {
-  const target = useForeshadowStore((store) => store.pendingScrollTarget);
+  const target = useForeshadowStore(({ pendingScrollTarget: target }) =>
+    target?.workspaceRelPath === relPath ? target : null,
+  );
   useEffect(() => {
-    if (!view || target?.workspaceRelPath !== relPath) return;
+    if (!view || !target) return;
     const place = new AnchoredText(view.state.doc.toString()).find(target);
     if (place) revealRange(view, place);
     else notify('未在当前章节找到该伏笔原文（可能已被改写）。');
     useForeshadowStore.getState().clearScrollTarget();
-  }, [view, target, relPath, notify]);
+  }, [view, target, notify]);
 }
