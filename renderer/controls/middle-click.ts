@@ -4,7 +4,8 @@
  */
 export function pasteOnlyWhereClicked(): void {
   window.addEventListener('mouseup', (event) => {
-    const isText = (event.target as Element).closest('input, textarea, [contenteditable=true]') !== null;
-    if (event.button === 1 && !isText) event.preventDefault();
+    const { target, button } = event;
+    const isText = target instanceof Element && target.closest('input, textarea, [contenteditable=true]');
+    if (button === 1 && !isText) event.preventDefault();
   });
 }

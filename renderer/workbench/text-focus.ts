@@ -38,15 +38,16 @@ export function useFocusReturn(focusText: () => void): void {
     const left = ({ target, relatedTarget }: FocusEvent) => {
       if (!relatedTarget && target instanceof Element) returnUnless(() => !isGone(target));
     };
-    const clicked = ({ target }: Event) => {
-      // There the keys are for what was pressed.
-      if (!(target as Element).closest('.board-drawer')) returnUnless(isReading);
+    const pressed = ({ target }: Event) => {
+      // On the board the keys are for what was pressed.
+      const isOnBoard = target instanceof Element && target.closest('.board-drawer');
+      if (!isOnBoard) returnUnless(isReading);
     };
     window.addEventListener('focusout', left);
-    window.addEventListener('click', clicked);
+    window.addEventListener('mouseup', pressed);
     return () => {
       window.removeEventListener('focusout', left);
-      window.removeEventListener('click', clicked);
+      window.removeEventListener('mouseup', pressed);
     };
   }, [focusText]);
 }

@@ -48,8 +48,10 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
   await page.getByText('退出专注模式').click();
   await caret();
   await button('字体').click();
-  await page.getByText(/^本章净字数/).click();
-  await caret();
+  for (const pressed of ['left', 'right'] as const) {
+    await page.getByText(/^本章净字数/).click({ button: pressed });
+    await caret();
+  }
   await page.keyboard.press('Alt+B');
   await button('最大化铺满工作区').click();
   await page.keyboard.press('F11');
