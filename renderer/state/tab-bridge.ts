@@ -26,9 +26,14 @@ interface TabOpener {
   isWanted(relPath: string): boolean;
 }
 
-interface PendingOpen {
-  relPath: string;
+interface OpenOptions {
   direction?: Direction;
+  /** Leaves in front what is there. */
+  inBackground?: boolean;
+}
+
+interface PendingOpen extends OpenOptions {
+  relPath: string;
   waiters: Waiter[];
 }
 
@@ -76,18 +81,19 @@ export function registerWorkspaceTabOpener(registered: TabOpener): void {
 }
 
 /** With a dock it settles when this tab has been opened, without one at once. */
-export function openWorkspaceTab(relPath: string, { direction }: { direction?: Direction } = {}): Promise<void> {
+export function openWorkspaceTab(relPath: string, options: OpenOptions = {}): Promise<void> {
+  const isPlain = ({ direction, inBackground }: OpenOptions) => !direction && !inBackground;
   const isSamePlain = (open: PendingOpen | undefined) =>
-    open?.relPath === relPath && !direction && !open.direction ? open : undefined;
+    open?.relPath === relPath && isPlain(options) && isPlain(open) ? open : undefined;
   if (!dock) {
     const known = queue.find(isSamePlain);
-    queue = [...queue.filter((open) => open !== known), known ?? { relPath, direction, waiters: [] }];
+    queue = [...queue.filter((open) => open !== known), known ?? { relPath, ...options, waiters: [] }];
     return Promise.resolve();
   }
   return new Promise((resolve, reject) => {
     const joined = isSamePlain(queue.at(-1));
     if (joined) joined.waiters.push({ resolve, reject });
-    else queue.push({ relPath, direction, waiters: [{ resolve, reject }] });
+    else queue.push({ relPath, ...options, waiters: [{ resolve, reject }] });
     ensureFlushScheduled();
   });
 }
@@ -178,10 +184,10 @@ async function flush(mine: { epoch: number; dock: DockApi }): Promise<void> {
 
 async function openWorkspaceTabNow(open: PendingOpen, isCurrent: () => boolean): Promise<void> {
   await opener.prepare(open.relPath);
-  const { relPath, direction } = open;
+  const { relPath, direction, inBackground = false } = open;
   if (!dock || !isCurrent() || !opener.isWanted(relPath)) return;
   const panel = dock.panels.find((each) => panelPath(each) === relPath);
-  if (panel) return panel.api.setActive();
+  if (panel) return inBackground ? undefined : panel.api.setActive();
   const referencePanel = dock.activePanel;
   dock.addPanel({
     // The tab of a renamed document goes on under the id it was opened with.
@@ -190,6 +196,8 @@ async function openWorkspaceTabNow(open: PendingOpen, isCurrent: () => boolean):
     tabComponent: 'workspaceTab',
     title: documentTitle(relPath),
     params: { relPath },
+    // Without one in front the dock would put each into a split of its own.
+    inactive: inBackground && referencePanel !== undefined,
     ...(direction && referencePanel ? { position: { referencePanel, direction } } : {}),
   });
 }

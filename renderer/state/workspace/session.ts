@@ -57,13 +57,11 @@ export function createSessionActions(
           });
           const tabs = [...new Set(openRelPaths)].filter((relPath) => valid.has(relPath));
           for (const relPath of tabs) {
-            await openWorkspaceTab(relPath);
+            await openWorkspaceTab(relPath, { inBackground: true });
             if (!isHere()) return;
           }
-          if (activeRelPath && tabs.includes(activeRelPath) && activeRelPath !== tabs.at(-1)) {
-            await openWorkspaceTab(activeRelPath);
-            if (!isHere()) return;
-          }
+          const inFront = tabs.find((relPath) => relPath === activeRelPath) ?? tabs.at(-1);
+          if (inFront) await openWorkspaceTab(inFront);
         }
       } finally {
         if (isHere()) set({ restoringSession: false });

@@ -2,7 +2,7 @@ import 'dockview-react/dist/styles/dockview.css';
 import '../../editor/sheet.css';
 import './dock-workspace.css';
 import { DockviewReact, type DockviewReadyEvent, type DockviewTheme, type IDockviewPanelProps } from 'dockview-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Chalkboard } from '#icon/Chalkboard';
 import { documentTitle, isCanvas } from '#shared/document-file';
 import { ENTITY_GRAPH_PANEL_ID, panelPath, setDockApi } from '../../state/tab-bridge';
@@ -62,8 +62,19 @@ function Layout() {
   );
 }
 
+/** A document of the last session is drawn when its tab first comes to the front: there may be hundreds. */
 function MarkdownPanelRenderer({ api, params }: IDockviewPanelProps) {
   const relPath = panelPath({ id: api.id, params });
+  const [wasInFront, setWasInFront] = useState(api.isVisible);
+  useLayoutEffect(() => {
+    if (wasInFront) return;
+    const look = () => api.isVisible && setWasInFront(true);
+    look();
+    const following = api.onDidVisibilityChange(look);
+    return () => following.dispose();
+  }, [api, wasInFront]);
+
+  if (!wasInFront) return null;
   return isCanvas(relPath) ? <LegacyCanvasRedirectPane relPath={relPath} /> : <NovelEditorPane relPath={relPath} />;
 }
 
