@@ -76,12 +76,12 @@ export class DraftRecoveryStore {
   migrateVaultBookDraftsToBookRoot(vaultRoot: string, bookFolder: string, bookRoot: string): number {
     if (!bookFolder.trim()) return 0;
     const prefix = `${bookFolder.replaceAll('\\', '/')}/`;
-    const times = new Map(this.#inWorkspace(bookRoot).map(({ entry }) => [entry.relPath, entry.updatedAt]));
     let moved = 0;
     for (const { file, entry } of this.#inWorkspace(vaultRoot)) {
       if (!entry.relPath.startsWith(prefix)) continue;
       const next = { ...entry, workspaceRoot: canonicalizePath(bookRoot), relPath: entry.relPath.slice(prefix.length) };
-      if ((times.get(next.relPath) ?? '') >= entry.updatedAt) continue;
+      const [own] = this.#inWorkspace(bookRoot, next.relPath);
+      if (own && own.entry.updatedAt >= entry.updatedAt) continue;
       try {
         this.#write([next]);
         rmSync(file);
