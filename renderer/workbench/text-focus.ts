@@ -39,9 +39,9 @@ export function useFocusReturn(focusText: () => void): void {
       if (!relatedTarget && target instanceof Element) returnUnless(() => !isGone(target));
     };
     const pressed = ({ target }: Event) => {
-      // On the board the keys are for what was pressed.
-      const isOnBoard = target instanceof Element && target.closest('.board-drawer');
-      if (!isOnBoard) returnUnless(isReading);
+      // On the board the keys are for what was pressed, and a button that is at work has the focus again afterwards.
+      const isInUse = target instanceof Element && target.closest('.board-drawer, button');
+      if (!isInUse) returnUnless(isReading);
     };
     window.addEventListener('focusout', left);
     window.addEventListener('mouseup', pressed);
