@@ -22,6 +22,8 @@ const column = EditorView.theme({
   // The title stands above the text and leaves with it. What is typed changes no layout outside.
   '.cm-scroller': {
     contain: 'strict',
+    // Without any height the browser leaves the caret before what is typed.
+    minHeight: '2lh',
     flexDirection: 'column',
     overflow: 'auto',
     fontFamily: 'var(--font-editor)',
