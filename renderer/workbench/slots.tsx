@@ -48,9 +48,6 @@ const empty = () => null;
 
 /* Pages of their own */
 
-/** The main window. */
-export const WorkbenchShell: FC = load(() => import('./workbench-shell').then((file) => file.WorkbenchShell));
-
 /** The window of a single document. */
 export const PopoutWindow: FC<{ relPath: string }> = load(() =>
   import('./popout/popout-window').then((file) => file.PopoutWindow),

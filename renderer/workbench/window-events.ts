@@ -15,7 +15,6 @@ import { answerCloseCheck } from './close-check';
 export function useWorkbenchIpcSubscriptions(): void {
   useEffect(() => {
     const store = useWorkspaceStore.getState();
-    void store.init();
     const subscriptions = [
       useAssistantStore.getState().initSubscription(),
       useBoardStore.getState().initBoardSubscription(),
