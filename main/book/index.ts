@@ -12,6 +12,5 @@ export type { CreationLogRead } from './documents/memory';
 export { registerExportIpcHandlers } from './export/operations';
 export { registerForeshadowIpcHandlers } from './foreshadow-operations';
 export { syncBookForeshadowLinks } from './foreshadows';
-export { createDefaultBookPrefs, readBookPrefs, writeBookPrefs } from './prefs';
 export { type BookScans, createBookScans, startBookScans } from './scans';
 export { WritingStats } from './writing-stats';

@@ -4,21 +4,24 @@ import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import { NUMERALS } from '#shared/name-order';
 import type { RenamePair } from '#shared/records/workspace';
 import { isSameOrBelow } from '#shared/renames';
-import { asideName } from '../atomic-write';
 import { SandboxError } from '../errors';
-import { followUp } from '../follow-up';
-import { resolveExistingDir } from './modes';
 import {
+  asideName,
+  assertSafePathInput,
   isPlainName,
+  isSameOrInside,
+  isStrictlyInside,
   normalizeBookDirKey,
   type OrderConfig,
   readBookOrderSafe,
+  realPath,
   replaceNames,
+  resolveExistingDir,
   sortEntriesWithOrder,
+  statIfThere,
   storeFolderOrder,
-} from './order';
-import { assertSafePathInput } from './paths/path-guards';
-import { isSameOrInside, isStrictlyInside, realPath, statIfThere } from './paths/paths';
+} from '../files';
+import { followUp } from '../follow-up';
 
 /** A folder of a book of the workspace, by its path inside the book. */
 function resolveBookTargetDir(workspaceRoot: string, bookRoot: string, dirRelPath: string) {

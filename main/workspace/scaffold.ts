@@ -11,13 +11,18 @@ import {
   OUTLINE_DIR_NAME,
 } from '#shared/book-folder';
 import type { WorkspaceBook } from '#shared/records/workspace';
-import { jsonText } from '../atomic-write';
-import { createDefaultBookPrefs } from '../book';
 import { SandboxError } from '../errors';
-import { atomicWriteInsideRoot } from './book-files';
-import { detectWorkspaceMode, isIgnoredVaultFolder, resolveExistingDir } from './modes';
-import { assertSafePathInput } from './paths/path-guards';
-import { isStrictlyInside, realPath } from './paths/paths';
+import {
+  assertSafePathInput,
+  atomicWriteInsideRoot,
+  createDefaultBookPrefs,
+  detectWorkspaceMode,
+  isIgnoredVaultFolder,
+  isStrictlyInside,
+  jsonText,
+  realPath,
+  resolveExistingDir,
+} from '../files';
 
 const BOOK_SCAFFOLD_FOLDERS: readonly string[] = [MANUSCRIPT_DIR_NAME, OUTLINE_DIR_NAME, '人物', '设定'];
 

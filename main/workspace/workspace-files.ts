@@ -3,23 +3,30 @@ import { basename, dirname, join } from 'node:path';
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import { EMPTY_CANVAS } from '#shared/document-file';
 import type { FileRenameResult, FileWriteResult, WorkspaceFileContent } from '#shared/records/workspace';
-import { asideName } from '../atomic-write';
 import { SandboxError } from '../errors';
-import { followUp } from '../follow-up';
-import { atomicWriteInsideRoot } from './book-files';
-import { detectWorkspaceMode, isIgnoredVaultFolder } from './modes';
-import { isPlainName, syncOrderOnDelete, syncOrderOnRename } from './order';
-import { assertExistingAncestorsInside, assertSafePathInput } from './paths/path-guards';
-import { isStrictlyInside, realPath, statIfThere } from './paths/paths';
-import { assertAllowedExtension, assertReachableName } from './paths/rel-paths';
 import {
+  asideName,
+  assertAllowedExtension,
+  assertExistingAncestorsInside,
   assertInBook,
+  assertReachableName,
+  assertSafePathInput,
+  atomicWriteInsideRoot,
   computeContentHash,
+  detectWorkspaceMode,
+  isIgnoredVaultFolder,
+  isPlainName,
+  isStrictlyInside,
   MAX_READ_BYTES,
   readDocumentText,
+  realPath,
   resolveOwningBook,
   resolveWorkspaceTarget,
-} from './paths/targets';
+  statIfThere,
+  syncOrderOnDelete,
+  syncOrderOnRename,
+} from '../files';
+import { followUp } from '../follow-up';
 import { scaffoldBookFolder } from './scaffold';
 
 /**

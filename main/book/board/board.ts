@@ -19,7 +19,7 @@ import {
   resolveBookConfigFile,
   type WriteSnapshot,
   writeBookConfigJson,
-} from '../../workspace';
+} from '../../files';
 import { validateCardCollection } from '../cards/card-validation';
 import { readBookCards, writeBookCards } from '../cards/cards';
 import { isOldBoard, migrateBoard, type OldBoard, validateBoard } from './board-versions';

@@ -13,7 +13,7 @@ import {
   realPath,
   resolveExistingDir,
   statIfThere,
-} from '../../workspace';
+} from '../../files';
 
 const MAX_IMAGE_BYTES = 8 * 1024 * 1024;
 

@@ -13,7 +13,7 @@ import {
   assertSafePathInput,
   isStrictlyInside,
   realPath,
-} from '../../workspace';
+} from '../../files';
 import { readCardText, readCardTitle } from './card-validation';
 import { cardNotFound, readBookCards, upsertBookCard } from './cards';
 

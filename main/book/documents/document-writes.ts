@@ -10,7 +10,7 @@ import {
   resolveCanonicalBookRelPath,
   statIfThere,
   type WriteSnapshot,
-} from '../../workspace';
+} from '../../files';
 import { isHidden, isMarkdown, placeOf, splitPath } from './documents';
 import type { RestoredFile } from './restore-config';
 

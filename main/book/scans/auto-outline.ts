@@ -11,7 +11,7 @@ import {
   type ScopedBook,
   sortEntriesWithOrder,
   statIfThere,
-} from '../../workspace';
+} from '../../files';
 import type { BookFile, FileFactsStore } from './file-facts';
 
 const SECTIONS = [

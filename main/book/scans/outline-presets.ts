@@ -16,7 +16,7 @@ import {
   realPath,
   type ScopedBook,
   sortEntriesWithOrder,
-} from '../../workspace';
+} from '../../files';
 import { extractBoardCleanPreview } from './summaries';
 
 const MAX_PREVIEW_BYTES = 8 * 1024;

@@ -9,13 +9,20 @@ import {
   MAX_COVER_BYTES,
   MAX_LISTED_COVER_BYTES,
 } from '#shared/records/bookshelf';
-import { atomicWriteFile } from '../../atomic-write';
-import { readBookPrefs, writeBookPrefs } from '../../book';
 import { SandboxError } from '../../errors';
-import { readStart, resolveBookConfigFile } from '../book-files';
-import { resolveExistingDir } from '../modes';
-import { assertNoSymlinkInChain, assertSafePathInput } from '../paths/path-guards';
-import { isStrictlyInside, realPath, statIfThere } from '../paths/paths';
+import {
+  assertNoSymlinkInChain,
+  assertSafePathInput,
+  atomicWriteFile,
+  isStrictlyInside,
+  readBookPrefs,
+  readStart,
+  realPath,
+  resolveBookConfigFile,
+  resolveExistingDir,
+  statIfThere,
+  writeBookPrefs,
+} from '../../files';
 import { type CoverImageFormat, detectCoverImageFormat } from './cover-format';
 
 /**

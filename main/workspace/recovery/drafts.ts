@@ -5,9 +5,16 @@ import type { DraftRecoveryEntry } from '#shared/records/drafts';
 import type { RenamePair } from '#shared/records/workspace';
 import { applyRenamedPairsToPath } from '#shared/renames';
 import { isPlainObject, withoutUndefined } from '#shared/values';
-import { atomicWriteFiles, jsonText } from '../../atomic-write';
-import { assertNoSymlinkInChain } from '../paths/path-guards';
-import { canonicalizePath, isSameOrInside, isStrictlyInside, normalizePathKey, realPath } from '../paths/paths';
+import {
+  assertNoSymlinkInChain,
+  atomicWriteFiles,
+  canonicalizePath,
+  isSameOrInside,
+  isStrictlyInside,
+  jsonText,
+  normalizePathKey,
+  realPath,
+} from '../../files';
 import { ReservedRoom } from './reserved-room';
 
 interface StoredDraft {

@@ -10,11 +10,17 @@ import type {
 } from '#shared/records/time-machine';
 import type { RenamePair } from '#shared/records/workspace';
 import { SandboxError } from '../../errors';
-import { atomicWriteInsideRoot } from '../book-files';
-import { resolveBookRoot } from '../modes';
-import { assertNoSymlinkInChain, assertSafePathInput } from '../paths/path-guards';
-import { canonicalizePath, isStrictlyInside, normalizePathKey, statIfThere } from '../paths/paths';
-import { readDocumentText } from '../paths/targets';
+import {
+  assertNoSymlinkInChain,
+  assertSafePathInput,
+  atomicWriteInsideRoot,
+  canonicalizePath,
+  isStrictlyInside,
+  normalizePathKey,
+  readDocumentText,
+  resolveBookRoot,
+  statIfThere,
+} from '../../files';
 import {
   absorbLog,
   ChapterHistory,

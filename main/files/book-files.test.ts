@@ -19,7 +19,7 @@ import {
   walkMarkdownFiles,
   writeBookConfigJson,
 } from './book-files';
-import { realPath } from './paths/paths';
+import { realPath } from './paths';
 
 let book: string;
 beforeEach(() => {

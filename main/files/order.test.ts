@@ -14,7 +14,7 @@ import {
   validateOrderConfig,
   writeBookOrder,
 } from './order';
-import { realPath } from './paths/paths';
+import { realPath } from './paths';
 
 const order = (orderByDir: object) => ({ version: 1, updatedAt: 'now', orderByDir });
 

@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ScriptedHost, type ScriptedWindow } from '../../../host/scripted';
-import { IpcRegistry } from '../../ipc';
+import { ScriptedHost, type ScriptedWindow } from '../../host/scripted';
+import { IpcRegistry } from '../ipc';
 import { registerSettingsIpcHandlers, type SettingsServices } from './operations';
 import { AppSettingsStore } from './store';
 

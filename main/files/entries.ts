@@ -1,7 +1,7 @@
 import { type Dirent, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { isStrictlyInside, realPath } from './paths/paths';
-import { FORBIDDEN_SYSTEM_SEGMENTS } from './paths/rel-paths';
+import { isStrictlyInside, realPath } from './paths';
+import { FORBIDDEN_SYSTEM_SEGMENTS } from './rel-paths';
 
 /** A folder or regular file; a link counts as what it leads to. */
 interface VisibleEntry {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ScriptedHost } from '../../../host/scripted';
+import { ScriptedHost } from '../../host/scripted';
 import { attachExternalLinkHandler } from './navigation';
 
 function openWindow(pageAddress?: string) {

@@ -5,8 +5,8 @@ import { compareNames } from '#shared/name-order';
 import type { WorkspaceBook, WorkspaceMode } from '#shared/records/workspace';
 import { attempt } from '../attempt';
 import { SandboxError } from '../errors';
-import { assertSafePathInput } from './paths/path-guards';
-import { isStrictlyInside, realPath, statIfThere } from './paths/paths';
+import { assertSafePathInput } from './path-guards';
+import { isStrictlyInside, realPath, statIfThere } from './paths';
 
 /** Turns a path from outside into the real path of an existing folder; `label` names it in messages. */
 export function resolveExistingDir(path: string, label: string): string {

@@ -1,7 +1,7 @@
 import { extname, join, relative, sep } from 'node:path';
 import { isAbsolutePath } from '#shared/document-file';
 import { ALLOWED_EXTENSIONS, type DocumentExtension } from '#shared/records/workspace';
-import { SandboxError } from '../../errors';
+import { SandboxError } from '../errors';
 import { assertSafePathInput } from './path-guards';
 import { isStrictlyInside, samePathString } from './paths';
 

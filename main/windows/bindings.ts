@@ -1,7 +1,7 @@
 import { join, relative } from 'node:path';
 import type { RenamePair } from '#shared/records/workspace';
 import { applyRenamedPairsToPath } from '#shared/renames';
-import { SandboxError } from '../../errors';
+import { SandboxError } from '../errors';
 import {
   assertInsideBook,
   assertValidWorkspaceRelParts,
@@ -9,7 +9,7 @@ import {
   detectWorkspaceMode,
   isSameOrInside,
   verifyUnredirectedDir,
-} from '../../workspace';
+} from '../files';
 
 /**
  * What a pop-out is bound to from the moment it opens: the paths are real ones. It works inside its

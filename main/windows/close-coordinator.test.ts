@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ScriptedHost, type ScriptedWindow } from '../../../host/scripted';
+import { ScriptedHost, type ScriptedWindow } from '../../host/scripted';
 import { WindowCloseCoordinator } from './close-coordinator';
 
 const NAMES = ['main', 'file1', 'file2', 'board'] as const;

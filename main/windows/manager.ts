@@ -14,7 +14,7 @@ import {
   relPathFrom,
   samePathString,
   verifyUnredirectedDir,
-} from '../../workspace';
+} from '../files';
 import { computeRemappedPopoutFileBinding, type PopoutBinding, resolveAuthorizedPopoutBookRoot } from './bindings';
 import {
   applyWindowMenuPolicy,

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, symlinkSync, 
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { ScriptedHost, type ScriptedWindow } from '../../../host/scripted';
+import { ScriptedHost, type ScriptedWindow } from '../../host/scripted';
 import { MainWindowManager } from './manager';
 
 const BOARD = { board: {} } as never;

@@ -13,7 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
-import { attempt } from './attempt';
+import { attempt } from '../attempt';
 
 interface AtomicWriteOptions {
   /** The permission bits of the new file, whatever the process's mask says. */

@@ -11,7 +11,7 @@ import {
   MANUSCRIPT_DIR_NAME,
   ORDER_CONFIG_FILENAME,
 } from '#shared/book-folder';
-import { SandboxError } from '../../errors';
+import { SandboxError } from '../errors';
 import { isSameOrInside, isStrictlyInside, realPath } from './paths';
 
 /** The only files of a book's configuration folder that may be reached by name. */

@@ -1,2 +1,0 @@
-export { AppSettingsStore } from './settings/store';
-export type { MainWindowManager, PopoutBinding } from './windows';

@@ -1,2 +1,0 @@
-export { assertValidHttpsUpdateUrl, sanitizeCustomUpdateUrl, validateHttpsUpdateUrl } from './address';
-export { normalizeUpdateChannelMode } from './source-preferences';

@@ -1,0 +1,11 @@
+export {
+  type FileAccess,
+  type FileAccessMode,
+  handlersOfBooks,
+  resolveAuthorizedFileAccess,
+  resolveAuthorizedScopedBook,
+  type SenderScopes,
+} from './access';
+export type { PopoutBinding } from './bindings';
+export { configureApplicationMenu } from './chrome';
+export { MainWindowManager } from './manager';
