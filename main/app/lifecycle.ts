@@ -45,16 +45,6 @@ export class SingleInstanceController {
   }
 }
 
-/** Makes a service that the program can do without: a failure is logged and the service stays absent. */
-export function initFaultTolerantService<T>(serviceName: string, factory: () => T): T | null {
-  try {
-    return factory();
-  } catch (error) {
-    console.error(`[Quilvane] Non-fatal startup failure in ${serviceName}:`, error);
-    return null;
-  }
-}
-
 /** Runs the clean-up the first time it is called; every call settles when it has ended or taken too long. */
 export function runOnceWithin(cleanUp: () => Promise<void>, limitMs = CLEANUP_LIMIT_MS): () => Promise<void> {
   let running: Promise<void> | null = null;

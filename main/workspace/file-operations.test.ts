@@ -53,7 +53,7 @@ beforeEach(() => {
       broadcastWorkspaceChanged: tell('changed'),
       selfWriteTracker: { record: tell('own write') },
     },
-    windowManager: windows,
+    windows,
     hooks: {
       onDraftSaved: tell('draft saved'),
       onEntryDeleted: tell('deleted'),
