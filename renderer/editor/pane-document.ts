@@ -1,6 +1,8 @@
 import { useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { type OpenFileBuffer, type TextOnDemand, useWorkspaceStore } from '../state/workspace-store';
-import type { EditorNotifier } from './feature-plugin';
+
+/** Tells the writer something in passing, where the pane's window has a place for it. */
+export type EditorNotifier = (message: string) => void;
 
 /** A document that its window keeps itself instead of the workspace store. */
 export interface StandaloneBuffer {
