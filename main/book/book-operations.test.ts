@@ -74,7 +74,6 @@ test('a page gets the index and the statistics of the books it may see', async (
   const { book } = createNovelApi({ platform: '', request, subscribe: () => () => {}, pathForFile: async () => '' });
   const index = await book.getIndex({ bookId: '甲' });
   expect(index).toMatchObject(done({ bookId: '甲', outgoingBySource: { '甲/正文/a.md': [{ term: '林海' }] } }));
-  expect(await ask(main, 'book:getIndex', { bookId: '甲' })).toEqual(index);
   expect(await book.getWritingStats({ bookId: '甲' })).toMatchObject(done({ totalManuscriptWords: 4, todayDelta: 0 }));
   for (const operation of ['getIndex', 'getWritingStats', 'getPrefs'] as const) {
     expect(await book[operation]({ bookId: '乙' })).toEqual(refused('FORBIDDEN_BOOK_SCOPE'));
