@@ -74,7 +74,7 @@ export function filesIn(path) {
     .map((entry) => join(entry.parentPath, entry.name));
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1]).href) {
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
   const started = Date.now();
   await Promise.all([buildBackEnd(), buildBridge(), buildDialogPage(), buildPages()]);
   writeFileSync(STAMP, '');
