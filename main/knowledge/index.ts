@@ -1,0 +1,1 @@
+export type { BookKey, KnowledgeBase, ReadScope, ReferenceCard, ReferenceShelf } from './stores';
