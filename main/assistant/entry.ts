@@ -1,0 +1,252 @@
+import type {
+  AssistantEvent,
+  FileChange,
+  KbCitation,
+  PermissionOption,
+  PermissionPrompt,
+  ThreadRecord,
+  ToolStep,
+} from '#shared/records/assistant';
+import type { ReasoningEffortLevel } from '#shared/records/settings';
+import type { DiffLine } from '#shared/text/line-diff';
+import type { DocumentBefore, VaultBookAdapter } from '../book';
+import type { WriteSnapshot } from '../files';
+import type {
+  AcpClient,
+  AssistantServices,
+  HistoryMessage,
+  PermissionOutcome,
+  SkillFileContent,
+  StreamCallbacks,
+  TurnAnswer,
+} from './given';
+
+/**
+ * The live record of one book's assistant, or of the one without a book. Whoever works for a book gets it, so the
+ * turn token and the thread id tell whether the turn that somebody belongs to is still the running one.
+ */
+export interface BookEntry {
+  /** The real path of the book, or `GLOBAL_BOOK_KEY`. */
+  bookKey: string;
+  bookId: string;
+  bookRoot: string | null;
+  bookTitle: string;
+  adapter: VaultBookAdapter | null;
+  store: ThreadStore;
+  ledger: CheckpointLedger;
+
+  /** Started for the first turn of an agent CLI. */
+  mcpServer: McpHttpServer | null;
+  /** The agent that stays between turns, with what it was started with. */
+  acpClient: AcpClient | null;
+  acpSessionId: string | null;
+  acpHarnessId: string | null;
+  acpLaunchFingerprint: string | null;
+  acpMcpGrantToken: string | null;
+  acpMcpGrantRevoke: (() => void) | null;
+
+  /** From the writer's message until the answer is stored. */
+  busy: boolean;
+  /** While a thread, the mode or the permission is being changed. */
+  mutating: boolean;
+  requestId: string | null;
+  turnController: AbortController | null;
+  activeTurnToken: symbol | null;
+  activeTurnThreadId: string | null;
+  activeTurnAllowManuscriptWrite: boolean;
+  activeTurnEffectiveSkillIds: string[];
+  activity: string;
+  partial: string;
+  partialThought: string;
+  liveToolSteps: ToolStep[];
+  liveFileChanges: FileChange[];
+  liveKbCitations: KbCitation[];
+  /** By the prompt's id, oldest first. */
+  pendingPermissions: Map<string, PendingPermission>;
+  lastError: { code: string; message: string } | null;
+  pendingScopeSync: boolean;
+  sessionManuscriptWriteAllowed: boolean;
+}
+
+export interface PendingPermission {
+  prompt: PermissionPrompt;
+  options: PermissionOption[];
+  resolve(outcome: PermissionOutcome): void;
+}
+
+export type Emit = (event: AssistantEvent) => void;
+
+/** The book's conversations, as far as others than their owner need them. */
+export interface ThreadStore {
+  /** The folder in which agents work. */
+  readonly sessionDir: string;
+  /** The one live record, which its users change; `saveThread` keeps the changes. */
+  getActiveThread(): ThreadRecord;
+  saveThread(thread?: ThreadRecord): void;
+  isListed(threadId: string): boolean;
+  /** Marks changes in the messages of these threads and of the active one, and saves where something was marked. */
+  markFileChangesUndone(threadIds: Iterable<string>, changeIds: ReadonlySet<string>): void;
+}
+
+export interface CheckpointRecord {
+  changeId: string;
+  threadId: string;
+  bookRoot?: string;
+  origin?: 'controlled-tool';
+  pending?: true;
+  relPath: string;
+  existedBefore: boolean;
+  beforeContent: string;
+  afterContent: string;
+  addedLines: number;
+  removedLines: number;
+  diffLines: DiffLine[];
+  undone: boolean;
+  summary: string;
+  createdAt: string;
+}
+
+export type BeforeWriteInfo = DocumentBefore & Pick<WriteSnapshot, 'afterContent'>;
+
+/** Every write of the assistant, with the text before and after. Opened by `openCheckpointLedger`. */
+export interface CheckpointLedger {
+  stagePendingCheckpoint(info: BeforeWriteInfo, summary?: string): { changeId: string };
+  recordCheckpoint(
+    snapshot: WriteSnapshot,
+    summary: string,
+    stagedChangeId?: string,
+  ): { checkpoint: CheckpointRecord; fileChange: FileChange };
+  abortPendingCheckpoint(changeId: string): void;
+  countLaterActiveChanges(changeId: string): number;
+  undoCheckpoint(
+    changeId: string,
+    includeLater: boolean,
+    adapter: VaultBookAdapter,
+  ): { undoneIds: string[]; relPath: string };
+  /** Oldest first. */
+  getCheckpoints(): readonly CheckpointRecord[];
+}
+
+export interface LedgerOptions {
+  /** The book's folder below `assistant-checkpoints/`. */
+  checkpointsDir: string;
+  bookRoot: string | null;
+  integrityKey: Buffer;
+  store: ThreadStore;
+}
+
+/** The remembered books whose chapters the assistant may change. */
+export interface ManuscriptPermissionStore {
+  isBookAllowed(bookRoot: string): boolean;
+  setBookAllowed(bookRoot: string, allowed: boolean): void;
+}
+
+export interface McpHttpServer {
+  revokeAllGrants(): void;
+  close(): Promise<void>;
+}
+
+/** What a tool call may use. An absent field is a feature that is not available. */
+export interface ToolExecutionContext {
+  adapter?: VaultBookAdapter | null;
+  referenceProvider?: AssistantServices['referenceShelf'];
+  kbProvider?: AssistantServices['knowledge'];
+  kbConnectorStore?: AssistantServices['connectors'];
+  kbBookKey?: string | null;
+  /** Only this connector may be asked. */
+  allowedKbConnectorId?: string;
+  allowManuscriptWrite?: boolean;
+  isTurnActive?(): boolean;
+  recordManuscriptSnapshot?(chapter: { bookRoot: string; relPath: string; content: string }): unknown;
+  stageWriteCheckpoint?(info: BeforeWriteInfo, summary: string): { changeId: string };
+  abortWriteCheckpoint?(changeId: string): void;
+  readSkillFile?(skillId: string, filePath?: string): SkillFileContent | Promise<SkillFileContent>;
+  onKbCitation?(citation: KbCitation): void;
+  isWebSearchEnabled?(): boolean;
+  onWriteSnapshot?(snapshot: WriteSnapshot, summary: string, stagedChangeId?: string): { changeId: string };
+}
+
+export interface ToolContextOverrides {
+  /** False forbids writing chapters, whatever the turn allows. */
+  allowManuscriptWrite?: false;
+  extraTurnActiveCheck?(): boolean;
+}
+
+/** What the service does for those who run a turn. */
+export interface TurnHooks {
+  emit: Emit;
+  closeEntryAcp(entry: BookEntry): Promise<void>;
+  ensureMcpServer(entry: BookEntry): Promise<{ url: string; server: McpHttpServer }>;
+  createToolContext(entry: BookEntry, overrides?: ToolContextOverrides): ToolExecutionContext;
+  recordWriteCheckpoint(
+    entry: BookEntry,
+    snapshot: WriteSnapshot,
+    summary: string,
+    stagedChangeId?: string,
+  ): FileChange;
+}
+
+export interface ExternalCliTurn extends TurnHooks, StreamCallbacks {
+  services: AssistantServices;
+  entry: BookEntry;
+  cliInstanceId: string;
+  channelLabel: string;
+  requestedModelId: string;
+  reasoningEffort?: ReasoningEffortLevel;
+  systemPrompt: string;
+  historyMessages: HistoryMessage[];
+  userPrompt: string;
+  kbPriorityEnabled: boolean;
+  activeKbStamp: string;
+  kbPolicyHash: string;
+  activeModeId: string;
+  activeModeSignature: string;
+  effectiveSkillsSignature: string;
+  manuscriptWriteEnabled: boolean;
+  signal: AbortSignal;
+}
+
+/** What the folders beside the service export. Each function stands in the `index.ts` of the folder named first. */
+export interface AssistantFolders {
+  checkpoints: {
+    openCheckpointLedger(options: LedgerOptions): CheckpointLedger;
+    /** The key that signs ledgers and permissions. */
+    resolveIntegrityKey(vault: AssistantServices['vault']): Buffer;
+    /** Moves a ledger to the book's new place and signs it again, if its signature was good. */
+    moveCheckpointLedger(
+      from: { checkpointsDir: string; bookRoot: string },
+      to: { checkpointsDir: string; bookRoot: string },
+      integrityKey: Buffer,
+    ): void;
+  };
+  permission: {
+    createManuscriptPermissionStore(
+      path: string,
+      integrityKey: Buffer,
+      vault: AssistantServices['vault'],
+    ): ManuscriptPermissionStore;
+  };
+  mcp: {
+    /** Starts the book's server with the first turn that needs it. */
+    ensureEntryMcpServer(options: {
+      entry: BookEntry;
+      createToolContext: TurnHooks['createToolContext'];
+      emit: Emit;
+    }): Promise<{ url: string; server: McpHttpServer }>;
+    buildEntryToolExecutionContext(options: {
+      entry: BookEntry;
+      services: AssistantServices;
+      recordWriteCheckpoint: TurnHooks['recordWriteCheckpoint'];
+      overrides?: ToolContextOverrides;
+    }): ToolExecutionContext;
+  };
+  external: { executeExternalCliTurn(turn: ExternalCliTurn): Promise<TurnAnswer> };
+  tools: {
+    executeBookMcpTool(
+      ctx: ToolExecutionContext,
+      name: string,
+      args: Record<string, unknown>,
+      signal?: AbortSignal,
+    ): Promise<unknown>;
+  };
+}
