@@ -6,6 +6,7 @@ import {
   renameSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
@@ -115,4 +116,11 @@ test('the walk visits Markdown files in order and leaves out links, hidden and n
   const seen: string[] = [];
   walkMarkdownFiles(book, book, '设定', new Set(['模板']), (file, path, name) => seen.push(`${path} ${name}`, file));
   expect(seen).toEqual(['设定/a/x.MD x.MD', join(book, 'a/x.MD'), '设定/b/x.MD x.MD', join(book, 'b/x.MD')]);
+});
+
+test('a configuration file that would hold up everybody is not read', () => {
+  mkdirSync(join(book, '.quilvane'));
+  writeFileSync(join(book, '.quilvane/cards.json'), '');
+  truncateSync(join(book, '.quilvane/cards.json'), 300 * 1024 * 1024);
+  expect(() => readBookConfigJson(book, 'cards.json')).toThrow(expect.objectContaining({ code: 'FILE_TOO_LARGE' }));
 });

@@ -11,12 +11,13 @@ import {
   assertInBook,
   assertReachableName,
   assertSafePathInput,
+  assertUtf8Name,
   atomicWriteInsideRoot,
   computeContentHash,
   detectWorkspaceMode,
   isIgnoredVaultFolder,
   isPlainName,
-  MAX_READ_BYTES,
+  MAX_OPEN_BYTES,
   type RealPath,
   readDocumentText,
   realPath,
@@ -48,8 +49,9 @@ export function readWorkspaceFile(workspaceRoot: string, relPath: string, scope:
   const name = parts.at(-1)!;
   const extension = assertAllowedExtension(name);
   const found = statIfThere(targetAbs);
+  if (!found) assertUtf8Name(targetAbs, normalizedRel);
   if (!found?.isFile()) throw new SandboxError('FILE_NOT_FOUND', `找不到工作区文件: ${normalizedRel}`);
-  if (found.size > MAX_READ_BYTES) throw new SandboxError('FILE_TOO_LARGE', `文件过大，超出读取限制: ${normalizedRel}`);
+  if (found.size > MAX_OPEN_BYTES) throw new SandboxError('FILE_TOO_LARGE', `文件过大，超出读取限制: ${normalizedRel}`);
   const content = readFileSync(targetAbs, 'utf8');
   return {
     relPath: normalizedRel,

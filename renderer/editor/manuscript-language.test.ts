@@ -50,3 +50,9 @@ function paragraphs(tree: Tree): Tree[] {
   if (tree.type.name === 'Paragraph') return [tree];
   return tree.children.flatMap((child) => (child instanceof Tree ? paragraphs(child) : []));
 }
+
+test('a line without end does not freeze the window', () => {
+  const started = performance.now();
+  expect(blocks(open(`# 一\n${'[a]('.repeat(75_000)}\n# 二`))).toEqual(['ATXHeading1', 'Paragraph', 'ATXHeading1']);
+  expect(performance.now() - started).toBeLessThan(2000);
+});
