@@ -1,5 +1,5 @@
 // npm test: every check, then the journeys through real windows.
-import { installBrowserWhenMissing } from './browser.mjs';
+import { installBrowserWhenMissing, installScreenWhenMissing } from './browser.mjs';
 import { buildWhenStale } from './build.mjs';
 import { installWhenMissing, run } from './setup.mjs';
 
@@ -8,6 +8,7 @@ try {
   await buildWhenStale();
   await run('node', ['scripts/check.mjs']);
   await installBrowserWhenMissing();
+  await installScreenWhenMissing();
   await run('node', ['node_modules/vitest/vitest.mjs', 'run', '--config', 'tests/journeys/vitest.config.ts']);
 } catch (error) {
   console.error(error.message);

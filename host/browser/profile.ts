@@ -1,0 +1,74 @@
+import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+
+/** What the browser is told in its own settings, because no argument says it: it offers nothing and keeps nothing. */
+const SETTINGS = {
+  translate: { enabled: false },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false },
+};
+
+/** Makes the folder of the browser's own data ready for a start. Only this program's browser ever works in it. */
+export function prepareProfile(folder: string): void {
+  mkdirSync(join(folder, 'Default'), { recursive: true });
+  dropStrangeLock(join(folder, 'SingletonLock'));
+  settle(join(folder, 'Default', 'Preferences'));
+}
+
+/** Puts our settings among those that the browser has written, and lets every window begin at its usual size. */
+function settle(file: string): void {
+  const { text, found } = read(file);
+  const settings = merge(found, SETTINGS);
+  if (isGroup(settings.partition)) {
+    const { per_host_zoom_levels: _, ...partition } = settings.partition;
+    settings.partition = partition;
+  }
+  const next = JSON.stringify(settings);
+  if (next === text) return;
+  try {
+    writeFileSync(`${file}.new`, next, { mode: 0o600 });
+    renameSync(`${file}.new`, file);
+  } catch {
+    // The browser then works with the settings that it has.
+  }
+}
+
+type Group = Record<string, unknown>;
+
+const isGroup = (value: unknown): value is Group =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** The browser starts anew with a file that it cannot read, and so do we. */
+function read(file: string): { text: string; found: Group } {
+  try {
+    const text = readFileSync(file, 'utf8');
+    const found: unknown = JSON.parse(text);
+    return { text, found: isGroup(found) ? found : {} };
+  } catch {
+    return { text: '', found: {} };
+  }
+}
+
+function merge(into: Group, from: Group): Group {
+  const merged = { ...into };
+  for (const [name, value] of Object.entries(from)) {
+    const old = merged[name];
+    merged[name] = isGroup(value) ? merge(isGroup(old) ? old : {}, value) : value;
+  }
+  return merged;
+}
+
+/**
+ * A crash leaves the browser's lock behind. It sees through that by itself, but not when the computer
+ * has got another name since: then it would ask the person about a strange computer, or not start at all.
+ */
+function dropStrangeLock(lock: string): void {
+  try {
+    const [, computer] = /^(.*)-\d+$/.exec(readlinkSync(lock)) ?? [];
+    if (computer !== hostname()) rmSync(lock);
+  } catch {
+    // There is no lock.
+  }
+}

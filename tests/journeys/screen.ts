@@ -1,0 +1,88 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import type { Page } from 'playwright-core';
+
+const run = promisify(execFile);
+
+/**
+ * A display that nobody sees, with a window manager that draws frames and gives windows their places. Here a journey
+ * finds out what the page alone does not know: what the browser puts over it, and what real keys and the real pointer do.
+ */
+export class Screen {
+  private constructor(
+    /** Such as ":1". Programs that get it as DISPLAY show their windows here. */
+    readonly display: string,
+    private readonly processes: readonly ChildProcess[],
+  ) {}
+
+  /** False on a developer's machine without the tools; `npm test` installs them where it can. */
+  static readonly isInstalled =
+    Boolean(process.env.CI) ||
+    ['Xvfb', 'openbox', 'xdotool', 'compare'].every((tool) => existsSync(join('/usr/bin', tool)));
+
+  static async open(width = 1440, height = 960): Promise<Screen> {
+    const size = ['-screen', '0', `${width}x${height}x24`];
+    // The server takes a free display and writes its number to descriptor 3.
+    const server = spawn('Xvfb', ['-displayfd', '3', ...size, '-nolisten', 'tcp'], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+    });
+    const [number] = await once(server.stdio[3]!, 'data');
+    const display = `:${String(number).trim()}`;
+    const manager = spawn('openbox', { stdio: 'ignore', env: { ...process.env, DISPLAY: display } });
+    const screen = new Screen(display, [manager, server]);
+    // Until the manager runs, nobody knows of desktops.
+    while (!(await screen.#run('xdotool', 'get_num_desktops').catch(() => null))) await setTimeout(50);
+    return screen;
+  }
+
+  close(): void {
+    for (const process of this.processes) process.kill();
+  }
+
+  /** Presses keys, such as "ctrl+0". They go to the window in front. */
+  press(...keys: string[]): Promise<unknown> {
+    return this.#run('xdotool', 'key', '--delay', '30', ...keys);
+  }
+
+  /** Moves the pointer to a place of a page and presses a button there: 3 is the right one, 4 and 5 turn the wheel. */
+  async click(page: Page, x: number, y: number, button = 1): Promise<void> {
+    const [left, top] = await page.evaluate(() => [screenX, screenY] as const);
+    await this.#run('xdotool', 'mousemove', `${left + x}`, `${top + y}`, 'click', `${button}`);
+  }
+
+  /**
+   * How many pixels the screen shows differently where a page lies: none, unless something covers the page or it
+   * stands partly outside of the screen.
+   */
+  async differsFrom(page: Page): Promise<number> {
+    const folder = await mkdtemp(join(tmpdir(), 'quilvane-screen-'));
+    const [shown, drawn] = [join(folder, 'shown.png'), join(folder, 'drawn.png')];
+    try {
+      const place = await page.evaluate(() => `${innerWidth}x${innerHeight}+${screenX}+${screenY}`);
+      await page.screenshot({ path: drawn });
+      await this.#run('import', '-window', 'root', '-crop', place, '+repage', shown);
+      // It prints the number among the errors, and fails when that is not zero.
+      const compared = run('compare', ['-metric', 'AE', '-fuzz', '5%', drawn, shown, 'null:']);
+      const { stderr } = await compared.catch((error: { stderr: string }) => error);
+      const pixels = Number(stderr);
+      return Number.isNaN(pixels) ? Number.POSITIVE_INFINITY : pixels;
+    } finally {
+      await rm(folder, { recursive: true });
+    }
+  }
+
+  /** Saves a picture of the whole screen, for whoever looks into a failure. */
+  picture(file: string): Promise<unknown> {
+    return this.#run('import', '-window', 'root', file);
+  }
+
+  #run(program: string, ...args: string[]): Promise<{ stdout: string }> {
+    return run(program, args, { env: { ...process.env, DISPLAY: this.display } });
+  }
+}
