@@ -1,0 +1,105 @@
+import type { CliInstance, CliProbeResult } from '#shared/records/agents';
+import type { PermissionOption, ToolStep } from '#shared/records/assistant';
+import type { ReasoningEffortLevel } from '#shared/records/settings';
+
+/** Runs one kind of agent tool. Whatever protocol the tool speaks, callers see only this. */
+export interface CliDriver {
+  /** Asks the tool whether it works, whether the writer is logged in, and for its models. Never rejects. */
+  probe(instance: CliInstance, signal?: AbortSignal): Promise<CliProbeResult>;
+  /**
+   * Runs one turn of the assistant. When `text` or `thought` comes back empty, what was streamed counts. A failure
+   * rejects with the message that the writer sees.
+   */
+  runChatTurn(input: CliTurnInput): Promise<CliTurnResult>;
+  /** Writes one passage without tools and without a memory. */
+  runExpansion(input: CliExpansionInput): Promise<CliExpansionResult>;
+}
+
+interface CliRunInput {
+  instance: CliInstance;
+  /** `CLI_DEFAULT_MODEL_ID` leaves the choice to the tool. */
+  modelId: string;
+  reasoningEffort?: ReasoningEffortLevel;
+  systemPrompt: string;
+  signal: AbortSignal;
+  /** From `writeIsolatedOpencodeConfig`, and only for OpenCode. */
+  opencodeEnvVars?: Record<string, string>;
+}
+
+export interface CliTurnInput extends CliRunInput {
+  userPrompt: string;
+  historyMessages: readonly CliHistoryMessage[];
+  /** The folder in which the tool works: that of the assistant's session, not the book. */
+  cwd: string;
+  /** Null for the assistant that works without a book. */
+  bookRoot: string | null;
+  /** The server through which the tool reaches the book, and the token that it shows there. */
+  mcpUrl: string;
+  mcpToken: string;
+  /** The agent and session of an earlier turn, when they can go on. */
+  existingClient?: AcpConnection | null;
+  existingSessionId?: string | null;
+  /** A new agent runs, and serves later turns too. The caller keeps it and closes it when it is no longer needed. */
+  onAcpClientCreated(client: AcpConnection, sessionId: string): void;
+  /** The agent that the caller keeps was closed. */
+  onAcpClientRetired(): void;
+  onDelta(text: string): void;
+  onThought(text: string): void;
+  /** A step whose id is known already replaces the earlier one. */
+  onToolStep(step: ToolStep): void;
+  /** Decides what the manuscript guard left open. When it fails, the agent is told that the request is cancelled. */
+  onPermissionRequest(request: AcpPermissionRequest): AcpPermissionOutcome | Promise<AcpPermissionOutcome>;
+}
+
+export interface CliExpansionInput extends CliRunInput {
+  /** The request for the passage as JSON. */
+  userPayloadJson: string;
+  /** An empty folder for this run. The caller deletes it afterwards. */
+  scratchCwd: string;
+  onChunk(text: string): void;
+}
+
+export interface CliTurnResult {
+  text: string;
+  thought: string;
+}
+
+export interface CliExpansionResult {
+  text: string;
+  /** The model that was asked for; absent when the tool chose. */
+  model?: string;
+  /** The id of the tool. */
+  provider: string;
+}
+
+export interface CliHistoryMessage {
+  role: 'user' | 'assistant';
+  content: string;
+}
+
+/** A running agent that speaks the Agent Client Protocol, as its keeper sees it. */
+export interface AcpConnection {
+  readonly isRunning: boolean;
+  /** Asks the agent to stop its answer. */
+  cancel(sessionId: string): void;
+  /** Ends the agent and all that it has started. */
+  close(): Promise<void>;
+}
+
+/** What an agent wants to do, as it says so itself. It may send other types than these. */
+export interface AcpPermissionRequest {
+  sessionId?: string;
+  toolCall?: AcpToolCall;
+  options?: PermissionOption[];
+}
+
+export interface AcpToolCall {
+  toolCallId?: string;
+  name?: string;
+  kind?: string;
+  title?: string;
+  locations?: { path: string }[];
+  rawInput?: unknown;
+}
+
+export type AcpPermissionOutcome = { outcome: 'selected'; optionId: string } | { outcome: 'cancelled' };

@@ -1,0 +1,7 @@
+export type * from './driver';
+export { type Environment, resolveCommandBinary } from './executables';
+export { HarnessRegistry } from './harnesses';
+export type { IsolatedOpencode, IsolatedOpencodeInput } from './isolated-opencode';
+export { type CliProcessOptions, type CliProcessResult, streamCliProcess } from './process';
+export { killChildProcessTree, RunningProgram } from './running-program';
+export { resolveSpawnCommand } from './spawn-command';

@@ -1,0 +1,118 @@
+import { mkdirSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { atomicWriteJson } from '../files';
+
+export interface IsolatedOpencodeInput {
+  /** The preset of the connection, or "openai". */
+  providerId: string;
+  protocol: 'anthropic' | 'openai';
+  baseUrl: string;
+  model: string;
+  hasApiKey: boolean;
+  apiKey?: string;
+  /** The server with the book's tools, and the token for it. Only for chats. */
+  mcpUrl?: string;
+  mcpToken?: string;
+  /** "chat" when it is missing. */
+  mode?: 'chat' | 'expansion';
+  /** The only folder that the tool may read. Only for chats. */
+  readOnlySkillsDir?: string;
+  /** Where the tool keeps its files, instead of a folder of the application that stays. */
+  sandboxRootOverride?: string;
+}
+
+export interface IsolatedOpencode {
+  configDir: string;
+  configPath: string;
+  /** To be laid over the environment of OpenCode. Only these hold the key and the token, no file does. */
+  envVars: Record<string, string>;
+}
+
+export function isolateOpencode(userDataDir: string, input: IsolatedOpencodeInput): IsolatedOpencode {
+  const { mode = 'chat', sandboxRootOverride, hasApiKey, apiKey, mcpToken } = input;
+  const root = sandboxRootOverride ? resolve(sandboxRootOverride) : join(userDataDir, 'opencode-sandbox', mode);
+  const folder = (name: string) => {
+    const path = join(root, name);
+    mkdirSync(path, { recursive: true });
+    return path;
+  };
+  const [home, configDir, data, state, cache] = ['home', 'config', 'data', 'state', 'cache'].map(folder) as [
+    string,
+    string,
+    string,
+    string,
+    string,
+  ];
+  const configPath = join(configDir, 'opencode.json');
+  const config = opencodeConfig({ ...input, mode });
+  atomicWriteJson(configPath, config);
+  return {
+    configDir,
+    configPath,
+    envVars: {
+      HOME: home,
+      USERPROFILE: home,
+      XDG_CONFIG_HOME: configDir,
+      APPDATA: configDir,
+      XDG_DATA_HOME: data,
+      LOCALAPPDATA: data,
+      XDG_STATE_HOME: state,
+      XDG_CACHE_HOME: cache,
+      OPENCODE_PURE: '1',
+      OPENCODE_DISABLE_PROJECT_CONFIG: '1',
+      OPENCODE_DISABLE_AUTOUPDATE: '1',
+      OPENCODE_CONFIG: configPath,
+      OPENCODE_CONFIG_DIR: configDir,
+      OPENCODE_CONFIG_CONTENT: JSON.stringify(config),
+      OPENCODE_PERMISSION: JSON.stringify(config.permission),
+      ...(hasApiKey && apiKey && { QUILVANE_PROVIDER_KEY: apiKey }),
+      ...(mcpToken && { QUILVANE_MCP_TOKEN: mcpToken }),
+    },
+  };
+}
+
+function opencodeConfig(input: IsolatedOpencodeInput) {
+  const { providerId, protocol, baseUrl, model, hasApiKey, mcpUrl, mode } = input;
+  const providerKey = `quilvane_${providerId}`;
+  return {
+    $schema: 'https://opencode.ai/config.json',
+    model: `${providerKey}/${model}`,
+    permission: mode === 'expansion' ? { '*': 'deny' } : chatPermissions(input.readOnlySkillsDir),
+    provider: {
+      [providerKey]: {
+        npm: protocol === 'anthropic' ? '@ai-sdk/anthropic' : '@ai-sdk/openai-compatible',
+        name: `Quilvane (${providerId})`,
+        options: { baseURL: baseUrl, ...(hasApiKey && { apiKey: '{env:QUILVANE_PROVIDER_KEY}' }) },
+        models: { [model]: { name: model } },
+      },
+    },
+    ...(mode === 'chat' &&
+      mcpUrl && {
+        mcp: {
+          quilvane: {
+            type: 'remote',
+            url: mcpUrl,
+            enabled: true,
+            oauth: false,
+            headers: { Authorization: 'Bearer {env:QUILVANE_MCP_TOKEN}' },
+          },
+        },
+      }),
+  };
+}
+
+/** Of all rules that fit, the last one holds, so the exceptions stand after the general "deny". */
+const chatPermissions = (skillsDir: string | undefined) => ({
+  '*': 'deny',
+  bash: 'deny',
+  edit: 'deny',
+  write: 'deny',
+  webfetch: 'deny',
+  task: 'deny',
+  external_directory: 'deny',
+  read: { '*': 'deny', ...(skillsDir && { [`${slashed(resolve(skillsDir))}/**`]: 'allow' }) },
+  skill: 'allow',
+  'quilvane_*': 'allow',
+});
+
+const slashed = (path: string) => path.replaceAll('\\', '/').replace(/\/+$/, '');

@@ -1,0 +1,58 @@
+import { readFileSync, statSync } from 'node:fs';
+import { win32 } from 'node:path';
+import { attempt } from '../attempt';
+import { type Environment, isExecutableFile, isWindows, resolveCommandBinary } from './executables';
+
+export interface SpawnCommand {
+  command: string;
+  args: string[];
+  env: Environment;
+}
+
+const BATCH_FILE = /\.(cmd|bat)$/i;
+
+/** How the batch files of package managers name the program that they start. `%dp0%` is their own folder. */
+const SHIM_TARGETS = [
+  /"%dp0%\\([^"]*\.(?:js|mjs|cjs))"/i,
+  /"%~dp0\\([^"]*\.(?:js|mjs|cjs))"/i,
+  /%~dp0([^\s"]*\.(?:js|mjs|cjs))/i,
+  /"%dp0%\\([^"]*\.exe)"/i,
+  /"%~dp0\\([^"]*\.exe)"/i,
+];
+
+/** The script or program that a batch file of Windows only passes its arguments to. */
+export function parseWindowsCmdShimTarget(cmdFilePath: string): string | null {
+  const text = attempt(() => readFileSync(cmdFilePath, 'utf8')) ?? '';
+  const targets = SHIM_TARGETS.flatMap((pattern) => pattern.exec(text)?.[1] ?? []).map((target) =>
+    win32.resolve(win32.dirname(cmdFilePath), `./${target.replaceAll('\\', '/')}`),
+  );
+  return targets.find((target) => attempt(() => statSync(target))?.isFile()) ?? null;
+}
+
+/**
+ * What to start for a command. Windows runs batch files only through its shell, which would interpret the
+ * arguments, so the program behind the batch file is started instead.
+ */
+export function resolveSpawnCommand(
+  command: string,
+  args: readonly string[],
+  env: Environment = process.env,
+  platform: NodeJS.Platform = process.platform,
+): SpawnCommand {
+  if (!isWindows(platform) || !BATCH_FILE.test(command)) return { command, args: [...args], env };
+
+  const sibling = command.replace(BATCH_FILE, '.exe');
+  if (isExecutableFile(sibling, platform)) return { command: sibling, args: [...args], env };
+
+  const target = parseWindowsCmdShimTarget(command);
+  if (!target) {
+    throw new Error(
+      `Windows 批处理包装脚本 ${command} 无法解析底层可执行入口（出于安全限制禁止 shell:true 直接运行 .cmd/.bat），请改用对应的 .exe 可执行文件路径或官方原生安装包。`,
+    );
+  }
+  if (/\.exe$/i.test(target)) return { command: target, args: [...args], env };
+  const node = resolveCommandBinary('node', env, platform);
+  // Without an installed Node.js the one that runs this back end does.
+  const runtime = node && /\.exe$/i.test(node) ? node : process.execPath;
+  return { command: runtime, args: [target, ...args], env };
+}
