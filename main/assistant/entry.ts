@@ -2,12 +2,13 @@ import type {
   AssistantEvent,
   FileChange,
   KbCitation,
+  ManuscriptEditPermissionState,
   PermissionOption,
   PermissionPrompt,
   ThreadRecord,
   ToolStep,
 } from '#shared/records/assistant';
-import type { ReasoningEffortLevel } from '#shared/records/settings';
+import type { ChannelTarget, ReasoningEffortLevel } from '#shared/records/settings';
 import type { DiffLine } from '#shared/text/line-diff';
 import type { DocumentBefore, VaultBookAdapter } from '../book';
 import type { WriteSnapshot } from '../files';
@@ -88,36 +89,55 @@ export interface ThreadStore {
   markFileChangesUndone(threadIds: Iterable<string>, changeIds: ReadonlySet<string>): void;
 }
 
+/** One write of the assistant, with all that is needed to show it and to take it back. Never changed, but replaced. */
 export interface CheckpointRecord {
-  changeId: string;
-  threadId: string;
-  bookRoot?: string;
-  origin?: 'controlled-tool';
-  pending?: true;
-  relPath: string;
-  existedBefore: boolean;
-  beforeContent: string;
-  afterContent: string;
-  addedLines: number;
-  removedLines: number;
-  diffLines: DiffLine[];
-  undone: boolean;
-  summary: string;
-  createdAt: string;
+  readonly changeId: string;
+  readonly threadId: string;
+  /** The real path of the book; absent without one. */
+  readonly bookRoot?: string;
+  /** Present on every write that went through the assistant's own tools. */
+  readonly origin?: 'controlled-tool';
+  /** The write was announced, but nobody has confirmed yet that it happened. */
+  readonly pending?: true;
+  /** Relative to the book. */
+  readonly relPath: string;
+  readonly existedBefore: boolean;
+  readonly beforeContent: string;
+  readonly afterContent: string;
+  readonly addedLines: number;
+  readonly removedLines: number;
+  readonly diffLines: DiffLine[];
+  readonly undone: boolean;
+  readonly summary: string;
+  readonly createdAt: string;
 }
 
+/** What is known of a write before it happens. */
 export type BeforeWriteInfo = DocumentBefore & Pick<WriteSnapshot, 'afterContent'>;
 
-/** Every write of the assistant, with the text before and after. Opened by `openCheckpointLedger`. */
+/**
+ * Every write of the assistant to one book, so that the writer can take it back. Before a file is written the write is
+ * announced here, and afterwards confirmed: a program that ends in between finds out at its next start whether the
+ * write happened. An operation that throws has changed nothing here.
+ */
 export interface CheckpointLedger {
+  /** Announces a write that is about to happen. */
   stagePendingCheckpoint(info: BeforeWriteInfo, summary?: string): { changeId: string };
+  /** Records a write that has happened; `stagedChangeId` names its announcement. */
   recordCheckpoint(
     snapshot: WriteSnapshot,
     summary: string,
     stagedChangeId?: string,
   ): { checkpoint: CheckpointRecord; fileChange: FileChange };
+  /** Withdraws the announcement of a write that failed. */
   abortPendingCheckpoint(changeId: string): void;
+  /** How many later writes to the same file are still in force. */
   countLaterActiveChanges(changeId: string): number;
+  /**
+   * Gives the file its text from before the write. When later writes to it are still in force, they are taken back too
+   * if `includeLater` allows that. Only a file that still has the assistant's last text is touched, so nothing that the
+   * writer has typed since is lost. Returns what was undone, newest first.
+   */
   undoCheckpoint(
     changeId: string,
     includeLater: boolean,
@@ -128,7 +148,7 @@ export interface CheckpointLedger {
 }
 
 export interface LedgerOptions {
-  /** The book's folder below `assistant-checkpoints/`. */
+  /** The book's folder below `assistant-checkpoints/`. Agents work in the session folder, so it must not lie there. */
   checkpointsDir: string;
   bookRoot: string | null;
   integrityKey: Buffer;
@@ -138,7 +158,8 @@ export interface LedgerOptions {
 /** The remembered books whose chapters the assistant may change. */
 export interface ManuscriptPermissionStore {
   isBookAllowed(bookRoot: string): boolean;
-  setBookAllowed(bookRoot: string, allowed: boolean): void;
+  /** Rejects with `PERMISSION_EPOCH_WRITE_FAILED` when the vault doesn't take part; then nothing is changed. */
+  setBookAllowed(bookRoot: string, allowed: boolean): Promise<void>;
 }
 
 export interface McpHttpServer {
@@ -210,8 +231,12 @@ export interface ExternalCliTurn extends TurnHooks, StreamCallbacks {
 export interface AssistantFolders {
   checkpoints: {
     openCheckpointLedger(options: LedgerOptions): CheckpointLedger;
+    /** The change as messages show it. */
+    fileChangeOf(record: CheckpointRecord): FileChange;
     /** The key that signs ledgers and permissions. */
-    resolveIntegrityKey(vault: AssistantServices['vault']): Buffer;
+    resolveIntegrityKey(vault: AssistantServices['vault']): Promise<Buffer>;
+    /** Gives a folder that another book has left under this book's key another name. */
+    setLeftoverAside(folder: string): void;
     /** Moves a ledger to the book's new place and signs it again, if its signature was good. */
     moveCheckpointLedger(
       from: { checkpointsDir: string; bookRoot: string },
@@ -224,7 +249,17 @@ export interface AssistantFolders {
       path: string,
       integrityKey: Buffer,
       vault: AssistantServices['vault'],
-    ): ManuscriptPermissionStore;
+    ): Promise<ManuscriptPermissionStore>;
+    /** Whether everything that this channel writes goes through the book's tools, so that it may write chapters. */
+    isManuscriptWriteChannelIsolated(target: ChannelTarget): boolean;
+    /** The writer's switch for the entry's book, or only for its present conversation. */
+    applyEntryManuscriptPermission(
+      entry: BookEntry,
+      enabled: boolean,
+      scope: 'session' | 'book',
+      store: ManuscriptPermissionStore,
+    ): Promise<void>;
+    getManuscriptEditPermissionState(entry: BookEntry, store: ManuscriptPermissionStore): ManuscriptEditPermissionState;
   };
   mcp: {
     /** Starts the book's server with the first turn that needs it. */

@@ -42,8 +42,8 @@ export interface AssistantServices {
 export type Later<T> = T | Promise<T>;
 
 export interface SecretStore {
-  get(name: string): string | null | undefined;
-  set(name: string, value: string): void;
+  get(name: string): Later<string | null | undefined>;
+  set(name: string, value: string): Later<unknown>;
 }
 
 /** Without an id the connection of the assistant's target is resolved. Never fails for a missing one. */

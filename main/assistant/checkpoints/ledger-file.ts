@@ -1,0 +1,97 @@
+import { lstatSync, readFileSync } from 'node:fs';
+import { isPlainObject } from '#shared/values';
+import { attempt } from '../../attempt';
+import { atomicWriteFile, normalizePathKey } from '../../files';
+import type { CheckpointRecord } from '../entry';
+import { computeIntegrityMac, verifyIntegrityMac } from './integrity';
+import { isManuscriptFile, isOwnRecord, readCheckpointRecord } from './record';
+
+const MAX_ROLLING_CHECKPOINTS = 60;
+/** Each record has two whole texts, and every change writes the whole file. */
+const MAX_LEDGER_CHARS = 4_000_000;
+
+export interface SignedFor {
+  /** Null for the assistant without a book. */
+  bookRoot: string | null;
+  integrityKey: Buffer;
+}
+
+/**
+ * Reads the records of a book, oldest first; null when there is no file. Those that change chapters are left out when
+ * they belong to another book or when the signature isn't good. Without `book` no signature is. With `threads` only
+ * the records of listed threads are read.
+ */
+export function readLedgerFile(
+  path: string,
+  book: SignedFor | null,
+  threads?: { isListed(threadId: string): boolean },
+): {
+  records: CheckpointRecord[];
+  isVerified: boolean;
+  /** False when the file has something that is not among the records, so that it is worth a copy. */
+  isWhole: boolean;
+} | null {
+  const found = lstatSync(path, { throwIfNoEntry: false });
+  if (!found) return null;
+  const stored = found.isFile() ? attempt<unknown>(() => JSON.parse(readFileSync(path, 'utf8'))) : undefined;
+  const { version, items, hmac } = isPlainObject(stored) ? stored : {};
+  if (!Array.isArray(items)) return { records: [], isVerified: false, isWhole: false };
+  const isVerified =
+    book !== null &&
+    version === 1 &&
+    verifyIntegrityMac(book.integrityKey, domainOf(book), payload(items.map(compactJson)), hmac);
+  const records = items.flatMap((item) => {
+    const record = readCheckpointRecord(item);
+    if (!record || (threads && !threads.isListed(record.threadId))) return [];
+    return !isManuscriptFile(record.relPath) || (isVerified && isOwnRecord(record, book.bookRoot)) ? [record] : [];
+  });
+  return { records: newest(records), isVerified, isWhole: version === 1 && records.length === items.length };
+}
+
+/** Replaces the file and signs it. */
+export function writeLedgerFile(path: string, book: SignedFor, records: readonly CheckpointRecord[]): void {
+  const texts = records.map(textsOf);
+  const hmac = computeIntegrityMac(book.integrityKey, domainOf(book), payload(texts.map(({ compact }) => compact)));
+  atomicWriteFile(path, [
+    '{\n  "version": 1,\n  "items": [',
+    ...texts.flatMap(({ indented }, i) => [i > 0 ? ',\n    ' : '\n    ', indented]),
+    `${records.length > 0 ? '\n  ' : ''}],\n  "hmac": "${hmac}"\n}\n`,
+  ]);
+}
+
+/** The newest records, as many as a ledger keeps; always at least one. */
+export function newest(records: readonly CheckpointRecord[]): CheckpointRecord[] {
+  let chars = 0;
+  const first = records.findLastIndex((record, i) => {
+    chars += record.beforeContent.length + record.afterContent.length;
+    return i < records.length - 1 && (chars > MAX_LEDGER_CHARS || records.length - i > MAX_ROLLING_CHECKPOINTS);
+  });
+  return records.slice(first + 1);
+}
+
+const domainOf = ({ bookRoot }: SignedFor) =>
+  `quilvane-checkpoints-v01:${bookRoot ? normalizePathKey(bookRoot) : '_global'}`;
+
+function* payload(items: readonly (string | Buffer)[]): Iterable<string | Buffer> {
+  yield '{"version":1,"items":[';
+  for (const [i, item] of items.entries()) {
+    if (i > 0) yield ',';
+    yield item;
+  }
+  yield ']}';
+}
+
+const compactJson = (value: unknown) => JSON.stringify(value);
+
+/** A record's own text, as it is signed and as it stands in the file. Records never change, so each is made once. */
+const written = new WeakMap<CheckpointRecord, { compact: Buffer; indented: Buffer }>();
+
+function textsOf(record: CheckpointRecord) {
+  let texts = written.get(record);
+  if (!texts) {
+    const indented = JSON.stringify(record, null, 2).replaceAll('\n', '\n    ');
+    texts = { compact: Buffer.from(compactJson(record)), indented: Buffer.from(indented) };
+    written.set(record, texts);
+  }
+  return texts;
+}

@@ -1,0 +1,202 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { temporaryFolder } from '../../../tests/temporary-folder';
+import { VaultBookAdapter } from '../../book';
+import type { CheckpointLedger, LedgerOptions, ThreadStore } from '../entry';
+import { openCheckpointLedger } from './ledger';
+import { moveCheckpointLedger } from './move';
+
+let home: string;
+let adapter: VaultBookAdapter;
+let thread: string;
+let marked: string[];
+const integrityKey = randomBytes(32);
+const CHAPTER = '正文/第1章.md';
+
+beforeEach(() => {
+  home = temporaryFolder();
+  mkdirSync(join(home, '书', '正文'), { recursive: true });
+  mkdirSync(join(home, 'session'));
+  adapter = new VaultBookAdapter(join(home, '书'));
+  thread = 't1';
+  marked = [];
+});
+
+const store = {
+  get sessionDir() {
+    return join(home, 'session');
+  },
+  getActiveThread: () => ({ id: thread }),
+  isListed: (id: string) => id !== 'gone',
+  markFileChangesUndone: (threads: Iterable<string>, changes: ReadonlySet<string>) => {
+    marked.push(...threads, ...changes);
+  },
+} as unknown as ThreadStore;
+
+const folder = (name = 'ledger') => join(home, name);
+const open = (options: Partial<LedgerOptions> = {}) =>
+  openCheckpointLedger({ checkpointsDir: folder(), bookRoot: adapter.bookRoot, integrityKey, store, ...options });
+const file = () => join(folder(), 'checkpoints.json');
+const text = (relPath: string) => readFileSync(join(adapter.bookRoot, relPath), 'utf8');
+const code = (reason: string) => expect.objectContaining({ code: reason });
+
+/** Writes as the tools do. */
+function write(ledger: CheckpointLedger, relPath: string, content: string): string {
+  let staged = '';
+  const snapshot = adapter.writeMaterialFile(relPath, content, {
+    allowManuscriptWrite: true,
+    onBeforeWrite: (info) => {
+      staged = ledger.stagePendingCheckpoint(info).changeId;
+    },
+  });
+  return ledger.recordCheckpoint(snapshot, '', staged).fileChange.changeId;
+}
+
+describe('undo', () => {
+  test('gives each file its text from before, also after a restart', () => {
+    const ledger = open();
+    const made = write(ledger, '人物/林海.md', '一');
+    const changed = write(ledger, '人物/林海.md', '二');
+    const chapter = write(ledger, CHAPTER, '雨夜');
+    expect(ledger.countLaterActiveChanges(made)).toBe(1);
+    expect(() => ledger.undoCheckpoint(made, false, adapter)).toThrow(
+      '文件 人物/林海.md 在此之后还有 1 次修改，需确认逆序批量撤回。',
+    );
+
+    const again = open();
+    expect(again.getCheckpoints()).toEqual(ledger.getCheckpoints());
+    thread = 't2';
+    expect(again.undoCheckpoint(made, true, adapter)).toEqual({ undoneIds: [changed, made], relPath: '人物/林海.md' });
+    expect(marked).toEqual(['t1', 't1', changed, made]);
+    again.undoCheckpoint(chapter, false, adapter);
+    expect([existsSync(join(adapter.bookRoot, '人物/林海.md')), existsSync(join(adapter.bookRoot, CHAPTER))]).toEqual([
+      false,
+      false,
+    ]);
+    expect(() => open().undoCheckpoint(made, true, adapter)).toThrow(code('CHECKPOINT_ALREADY_UNDONE'));
+  });
+
+  test('touches nothing that the writer has changed since, and no later change of an undone one', () => {
+    const ledger = open();
+    const first = write(ledger, '设定/a.md', '一');
+    ledger.undoCheckpoint(first, false, adapter);
+    const second = write(ledger, '设定/a.md', '二');
+    expect(() => ledger.undoCheckpoint(first, true, adapter)).toThrow(code('CHECKPOINT_ALREADY_UNDONE'));
+    writeFileSync(join(adapter.bookRoot, '设定/a.md'), '二又三');
+    expect(() => ledger.undoCheckpoint(second, false, adapter)).toThrow('手动修改或删除');
+    expect(text('设定/a.md')).toBe('二又三');
+    const third = write(ledger, '设定/a.md', '四');
+    expect(() => ledger.undoCheckpoint(second, true, adapter)).toThrow('快照链不连续');
+    ledger.undoCheckpoint(third, false, adapter);
+    expect(text('设定/a.md')).toBe('二又三');
+    expect(() => ledger.undoCheckpoint('x', true, adapter)).toThrow(code('CHECKPOINT_NOT_FOUND'));
+  });
+});
+
+describe('a program that ended', () => {
+  const announce = (relPath: string, afterContent: string) => {
+    const path = join(adapter.bookRoot, relPath);
+    const existedBefore = existsSync(path);
+    const beforeContent = existedBefore ? readFileSync(path, 'utf8') : '';
+    return open().stagePendingCheckpoint({ relPath, existedBefore, beforeContent, afterContent }).changeId;
+  };
+
+  test.each([
+    ['before it wrote', '旧', undefined, []],
+    ['before it made a file', undefined, undefined, []],
+    ['after it wrote', '旧', '新\n', [{ addedLines: 1, removedLines: 1 }]],
+    ['after it made a file', undefined, '新\n', [{ addedLines: 1, removedLines: 0 }]],
+    ['and the writer went on typing', '旧', '旧事', [{ pending: true }]],
+  ])('%s', (_, before, after, expected) => {
+    const path = join(adapter.bookRoot, CHAPTER);
+    if (before) writeFileSync(path, before);
+    const changeId = announce(CHAPTER, '新\n');
+    if (after) writeFileSync(path, after);
+    const ledger = open();
+    expect(ledger.getCheckpoints()).toMatchObject(expected);
+    expect(open().getCheckpoints()).toEqual(ledger.getCheckpoints());
+    const undo = () => ledger.undoCheckpoint(changeId, false, adapter);
+    if (after === '新\n') expect(undo().undoneIds).toEqual([changeId]);
+    else expect(undo).toThrow(code(after ? 'CHECKPOINT_CONFLICT' : 'CHECKPOINT_NOT_FOUND'));
+    expect(existsSync(path) && text(CHAPTER)).toBe(after === '旧事' ? after : (before ?? false));
+  });
+});
+
+describe('the file', () => {
+  const tamper = (change: (ledger: { items: Record<string, unknown>[]; hmac: string }) => void) => {
+    const ledger = JSON.parse(readFileSync(file(), 'utf8'));
+    change(ledger);
+    writeFileSync(file(), JSON.stringify(ledger));
+  };
+
+  test('gives no chapter to records that somebody else has put there, and is copied before it is replaced', () => {
+    const ledger = open();
+    write(ledger, '设定/a.md', '一');
+    write(ledger, CHAPTER, '一');
+    tamper(({ items }) => Object.assign(items[1]!, { beforeContent: '别人的字' }));
+    const again = open();
+    expect(again.getCheckpoints().map(({ relPath }) => relPath)).toEqual(['设定/a.md']);
+    expect(readdirSync(folder())).toEqual(['checkpoints.json']);
+    write(again, '设定/b.md', '一');
+    expect(readdirSync(folder()).filter((name) => name.includes('.bad-'))).toHaveLength(1);
+
+    writeFileSync(file(), 'no JSON');
+    write(open(), '设定/c.md', '一');
+    expect(readdirSync(folder()).filter((name) => name.includes('.bad-'))).toHaveLength(2);
+  });
+
+  test('of another book is not this book’s', () => {
+    write(open(), CHAPTER, '一');
+    mkdirSync(join(home, '乙'));
+    expect(open({ bookRoot: join(home, '乙') }).getCheckpoints()).toEqual([]);
+  });
+
+  test('follows the book, also to where another book has left one', () => {
+    const changeId = write(open(), CHAPTER, '一');
+    const from = { checkpointsDir: folder(), bookRoot: adapter.bookRoot };
+    const to = { checkpointsDir: folder('new'), bookRoot: join(home, '新') };
+    mkdirSync(to.checkpointsDir);
+    writeFileSync(join(to.checkpointsDir, 'checkpoints.json'), '{}');
+    renameSync(from.bookRoot, to.bookRoot);
+    moveCheckpointLedger(from, to, integrityKey);
+    expect(readdirSync(home).filter((name) => name.startsWith('new_'))).toHaveLength(1);
+    adapter = new VaultBookAdapter(to.bookRoot);
+    expect(open(to).undoCheckpoint(changeId, false, adapter).undoneIds).toEqual([changeId]);
+  });
+
+  test('of earlier versions is taken over, without chapters and deleted threads', () => {
+    const ledger = open();
+    for (const relPath of ['设定/a.md', CHAPTER, '设定/b.md']) write(ledger, relPath, '一');
+    tamper(({ items }) => Object.assign(items[2]!, { threadId: 'gone' }));
+    renameSync(file(), join(store.sessionDir, 'checkpoints.json'));
+    expect(open().getCheckpoints()).toMatchObject([{ relPath: '设定/a.md' }]);
+    expect(existsSync(file())).toBe(true);
+  });
+
+  test('keeps the newest 60 writes, and fewer when they are long', () => {
+    const ledger = open();
+    const add = (afterContent: string) =>
+      ledger.stagePendingCheckpoint({ relPath: '设定/a.md', existedBefore: false, beforeContent: '', afterContent });
+    for (let i = 0; i < 61; i++) add(`${i}`);
+    expect(ledger.getCheckpoints().map(({ afterContent }) => afterContent)).toEqual(
+      Array.from({ length: 60 }, (_, i) => `${i + 1}`),
+    );
+    add('a'.repeat(3_000_000));
+    expect(ledger.getCheckpoints()).toHaveLength(60);
+    add('a'.repeat(3_000_000));
+    expect(ledger.getCheckpoints()).toHaveLength(1);
+    add('a'.repeat(5_000_000));
+    expect(ledger.getCheckpoints()).toHaveLength(1);
+  });
+
+  test('that cannot be written changes nothing', () => {
+    const ledger = open();
+    write(ledger, '设定/a.md', '一');
+    rmSync(folder(), { recursive: true });
+    writeFileSync(folder(), '');
+    expect(() => write(ledger, '设定/a.md', '二')).toThrow();
+    expect([text('设定/a.md'), ledger.getCheckpoints().length]).toEqual(['一', 1]);
+  });
+});

@@ -1,0 +1,142 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import type { DocumentBefore, VaultBookAdapter } from '../../book';
+import { SandboxError } from '../../errors';
+import { keepBadCopy, type WriteSnapshot } from '../../files';
+import { followUp } from '../../follow-up';
+import type { BeforeWriteInfo, CheckpointLedger, CheckpointRecord, LedgerOptions } from '../entry';
+import { newest, readLedgerFile, writeLedgerFile } from './ledger-file';
+import { buildCheckpointRecord, fileChangeOf, isManuscriptFile, isOwnRecord } from './record';
+import { reconcilePendingCheckpointsOnDisk } from './settle';
+
+export const LEDGER_FILENAME = 'checkpoints.json';
+
+export const openCheckpointLedger = (options: LedgerOptions): CheckpointLedger => new SignedLedger(options);
+
+class SignedLedger implements CheckpointLedger {
+  readonly #file: string;
+  #records: readonly CheckpointRecord[] = [];
+  /** The file has records that could not be read, so a copy is kept before it is replaced. */
+  #isFileWhole = true;
+
+  constructor(private readonly options: LedgerOptions) {
+    const { checkpointsDir, store, bookRoot } = options;
+    this.#file = join(checkpointsDir, LEDGER_FILENAME);
+    const found = readLedgerFile(this.#file, options);
+    // Earlier versions kept the file among the threads, where agents could change it.
+    const { records, isWhole } = found ??
+      readLedgerFile(join(store.sessionDir, LEDGER_FILENAME), null, store) ?? { records: [], isWhole: true };
+    this.#isFileWhole = !found || isWhole;
+    this.#records = reconcilePendingCheckpointsOnDisk(records, bookRoot);
+    if (this.#records !== records || (!found && records.length > 0)) {
+      followUp('keeping what became of the assistant’s last writes', () => this.#save(this.#records));
+    }
+  }
+
+  getCheckpoints(): readonly CheckpointRecord[] {
+    return this.#records;
+  }
+
+  stagePendingCheckpoint(info: BeforeWriteInfo, summary?: string): { changeId: string } {
+    const record = this.#build(info, { changeId: randomUUID(), summary, pending: true });
+    this.#save([...this.#records, record]);
+    return { changeId: record.changeId };
+  }
+
+  recordCheckpoint(snapshot: WriteSnapshot, summary: string, stagedChangeId?: string) {
+    const at = this.#records.findIndex(({ changeId }) => changeId === stagedChangeId);
+    const staged = this.#records[at];
+    const { changeId = randomUUID(), createdAt } = staged ?? {};
+    const record = this.#build(snapshot, { changeId, createdAt, summary });
+    this.#save(staged ? this.#records.with(at, record) : [...this.#records, record]);
+    return { checkpoint: record, fileChange: fileChangeOf(record) };
+  }
+
+  abortPendingCheckpoint(changeId: string): void {
+    const rest = this.#records.filter((record) => record.changeId !== changeId || !record.pending);
+    if (rest.length < this.#records.length) this.#save(rest);
+  }
+
+  countLaterActiveChanges(changeId: string): number {
+    return this.#activeFrom(changeId).filter((record) => record.changeId !== changeId).length;
+  }
+
+  undoCheckpoint(changeId: string, includeLater: boolean, adapter: VaultBookAdapter) {
+    const target = this.#records.find((record) => record.changeId === changeId);
+    if (!target) throw new SandboxError('CHECKPOINT_NOT_FOUND', `找不到修改快照: ${changeId}`);
+    if (target.undone) throw new SandboxError('CHECKPOINT_ALREADY_UNDONE', '该修改快照已被撤回');
+    const { relPath } = target;
+    const chosen = this.#activeFrom(changeId);
+    if (chosen.length > 1 && !includeLater) {
+      const later = chosen.length - 1;
+      throw new SandboxError(
+        'LATER_CHANGES_EXIST',
+        `文件 ${relPath} 在此之后还有 ${later} 次修改，需确认逆序批量撤回。`,
+      );
+    }
+    if (chosen.some(({ pending }) => pending)) {
+      throw new SandboxError('CHECKPOINT_CONFLICT', '存在未完成确认或对账冲突的修改快照，请通过时光机人工核对后恢复');
+    }
+    const allowManuscriptWrite = isManuscriptFile(relPath);
+    if (allowManuscriptWrite && !chosen.every((record) => isOwnRecord(record, adapter.bookRoot))) {
+      throw new SandboxError('UNTRUSTED_CHECKPOINT', '检测到来源不可信或归属不匹配的正文修改记录，已中止自动撤回');
+    }
+    const before = planCheckpointUndo(
+      chosen,
+      adapter.readCurrentFileForConflictCheck(relPath, { allowManuscriptWrite }),
+    );
+    adapter.restoreSnapshot(before, { allowManuscriptWrite });
+
+    const undoneIds = chosen.map((record) => record.changeId);
+    this.#save(this.#records.map((record) => (chosen.includes(record) ? { ...record, undone: true } : record)));
+    this.options.store.markFileChangesUndone(
+      chosen.map(({ threadId }) => threadId),
+      new Set(undoneIds),
+    );
+    return { undoneIds, relPath };
+  }
+
+  /** The record and the later ones of the same file, newest first, without those that are undone. */
+  #activeFrom(changeId: string): CheckpointRecord[] {
+    const from = this.#records.findIndex((record) => record.changeId === changeId);
+    const target = this.#records[from];
+    if (!target) return [];
+    return this.#records
+      .slice(from)
+      .filter(({ relPath, undone }) => relPath === target.relPath && !undone)
+      .reverse();
+  }
+
+  #build(write: BeforeWriteInfo, given: Omit<Parameters<typeof buildCheckpointRecord>[1], 'threadId' | 'bookRoot'>) {
+    const { bookRoot, store } = this.options;
+    return buildCheckpointRecord(write, { ...given, bookRoot, threadId: store.getActiveThread().id });
+  }
+
+  #save(records: readonly CheckpointRecord[]): void {
+    const kept = newest(records);
+    if (!this.#isFileWhole) keepBadCopy(this.#file);
+    this.#isFileWhole = true;
+    writeLedgerFile(this.#file, this.options, kept);
+    this.#records = kept;
+  }
+}
+
+/**
+ * What the file looked like before the oldest of these writes, which are given newest first. Throws when they don't
+ * follow from each other, or when the file no longer has the text of the newest.
+ */
+function planCheckpointUndo(chosen: readonly CheckpointRecord[], now: { content: string | null }): DocumentBefore {
+  const [newest, oldest] = [chosen[0]!, chosen.at(-1)!];
+  const { relPath } = newest;
+  for (const [i, later] of chosen.slice(0, -1).entries()) {
+    if (later.existedBefore && later.beforeContent === chosen[i + 1]!.afterContent) continue;
+    throw new SandboxError('CHECKPOINT_CONFLICT', `文件 ${relPath} 的历史快照链不连续，已中止撤回以保护当前内容`);
+  }
+  if (now.content !== newest.afterContent) {
+    throw new SandboxError(
+      'CHECKPOINT_CONFLICT',
+      `文件 ${relPath} 在 AI 修改后已被手动修改或删除，已中止撤回以保护后续手写内容`,
+    );
+  }
+  return { relPath, existedBefore: oldest.existedBefore, beforeContent: oldest.beforeContent };
+}

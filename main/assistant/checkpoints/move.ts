@@ -1,0 +1,34 @@
+import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { asideName } from '../../files';
+import { LEDGER_FILENAME } from './ledger';
+import { readLedgerFile, type SignedFor, writeLedgerFile } from './ledger-file';
+
+/**
+ * Gives a folder of the assistant's records a name under which no book looks for it. To be called where another book
+ * may have left one.
+ */
+export function setLeftoverAside(folder: string): void {
+  if (existsSync(folder)) renameSync(folder, join(dirname(folder), asideName(basename(folder))));
+}
+
+/**
+ * Moves the ledger of a book whose folder was renamed. Its records name the book's folder and are signed for it, so
+ * they are signed anew, if their signature was good. What another book left in the new place is set aside.
+ */
+export function moveCheckpointLedger(
+  from: { checkpointsDir: string; bookRoot: string },
+  to: { checkpointsDir: string; bookRoot: string },
+  integrityKey: Buffer,
+): void {
+  if (from.checkpointsDir === to.checkpointsDir) return;
+  setLeftoverAside(to.checkpointsDir);
+  if (!existsSync(from.checkpointsDir)) return;
+  const signedFor = ({ bookRoot }: { bookRoot: string }): SignedFor => ({ bookRoot, integrityKey });
+  const read = readLedgerFile(join(from.checkpointsDir, LEDGER_FILENAME), signedFor(from));
+  mkdirSync(dirname(to.checkpointsDir), { recursive: true });
+  renameSync(from.checkpointsDir, to.checkpointsDir);
+  if (!read?.isVerified) return;
+  const records = read.records.map((record) => (record.bookRoot ? { ...record, bookRoot: to.bookRoot } : record));
+  writeLedgerFile(join(to.checkpointsDir, LEDGER_FILENAME), signedFor(to), records);
+}

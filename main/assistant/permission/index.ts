@@ -1,0 +1,6 @@
+export {
+  applyEntryManuscriptPermission,
+  getManuscriptEditPermissionState,
+  isManuscriptWriteChannelIsolated,
+} from './entry-permission';
+export { createManuscriptPermissionStore } from './store';
