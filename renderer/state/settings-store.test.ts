@@ -45,6 +45,7 @@ describe('loading', () => {
       loading: false,
       channelsLoaded: true,
       errorMessage: null,
+      loadErrors: { apiConnections: null, providers: '不可用' },
       harnesses: { resolvedHarness: 'codex' },
       clis: [{ id: 'codex' }],
       assistantModes: [{ id: 'free' }],
@@ -117,7 +118,7 @@ describe('an API connection', () => {
     await bridge.answer('settings:getApp', settingsWith({ activeProviderId: 'kimi' }));
     expect(store().savingApiConnection).toBe(true);
     await bridge.refuse('settings:getHarnesses', '不可用');
-    expect(await tested).toBe(result);
+    expect(await tested).toEqual({ ...result, saved: true });
     expect(store()).toMatchObject({
       apiConnections: saved,
       lastApiTestResult: result,
@@ -131,7 +132,7 @@ describe('an API connection', () => {
     const tested = store().testAndSaveApiConnection({ ...connection, id: 'c1', defaultModel: 'm' });
     await bridge.refuse('settings:testApiConnection', '密钥库不可用');
     const failed = { ok: false, connectionId: 'c1', model: 'm', latencyMs: 0, message: '密钥库不可用' };
-    expect(await tested).toEqual(failed);
+    expect(await tested).toEqual({ ...failed, saved: false });
     expect(store()).toMatchObject({ lastApiTestResult: failed, testingApiConnection: false });
     expect(bridge.waiting('settings:saveApiConnection')).toEqual([]);
   });

@@ -8,7 +8,7 @@ import type { WorkspaceBook, WorkspaceSnapshot } from '#shared/records/workspace
 import { Loading } from '../controls/loading';
 import type { NovelEditorPaneProps } from '../editor/editor-pane';
 import { FaultBarrier } from './fault-barrier';
-import { notYet, SettingsNotYet } from './not-yet';
+import { notYet } from './not-yet';
 
 interface Slot<P extends object> {
   find: () => Promise<FC<P>>;
@@ -17,7 +17,7 @@ interface Slot<P extends object> {
   loaded?: FC<P>;
 }
 
-function load<P extends object>(find: Slot<P>['find'], waiting?: ReactNode): FC<P> {
+export function load<P extends object>(find: Slot<P>['find'], waiting?: ReactNode): FC<P> {
   const slot: Slot<P> = { find, waiting };
   return (props) => (
     <FaultBarrier>
@@ -133,7 +133,7 @@ export const DraftRecoveryModal: FC = load(() =>
 );
 
 /** The settings. */
-export const SettingsModal: FC = SettingsNotYet;
+export const SettingsModal: FC = load(() => import('../settings/settings-modal').then((file) => file.SettingsModal));
 
 /** A passage of a reference work. */
 export const EvidenceReaderModal: FC = empty;

@@ -1,0 +1,106 @@
+import type { ListedApiConnection, ProbeConnectionPayload, SaveApiConnectionPayload } from '#shared/records/models';
+import type { ApiProtocol } from '#shared/records/settings';
+
+const OLLAMA_ADDRESS = 'http://127.0.0.1:11434/v1';
+
+export const PROTOCOL_OPTIONS: readonly { value: ApiProtocol; label: string; address: string }[] = [
+  { value: 'openai', label: 'OpenAI 兼容', address: 'https://api.openai.com/v1' },
+  { value: 'anthropic', label: 'Anthropic', address: 'https://api.anthropic.com' },
+  {
+    value: 'gemini',
+    label: 'Google Gemini',
+    address: 'https://generativelanguage.googleapis.com/v1beta/openai',
+  },
+  { value: 'ollama', label: '本地 Ollama', address: OLLAMA_ADDRESS },
+];
+
+/** A connection as it stands in the form. */
+export interface ConnectionDraft {
+  name: string;
+  protocol: ApiProtocol;
+  baseUrl: string;
+  /** Empty to keep the stored key, which pages never get. */
+  apiKey: string;
+  enabledModels: readonly string[];
+  defaultModel: string;
+  /** What the service offers, as far as it is known. */
+  listedModels: readonly string[];
+}
+
+export const draftOf = (connection?: ListedApiConnection): ConnectionDraft => ({
+  name: connection?.name ?? '',
+  protocol: connection?.protocol ?? 'openai',
+  baseUrl: connection?.baseUrl ?? '',
+  apiKey: '',
+  enabledModels: connection?.enabledModels ?? [],
+  defaultModel: connection?.defaultModel ?? '',
+  listedModels: connection?.enabledModels ?? [],
+});
+
+export const withProtocol = (draft: ConnectionDraft, protocol: ApiProtocol): ConnectionDraft => ({
+  ...draft,
+  protocol,
+  baseUrl: protocol === 'ollama' && !draft.baseUrl.trim() ? OLLAMA_ADDRESS : draft.baseUrl,
+});
+
+/** Turns a model on or off. One of those that are on is always the default. */
+export function withModel(draft: ConnectionDraft, model: string, isOn: boolean): ConnectionDraft {
+  const others = draft.enabledModels.filter((enabled) => enabled !== model);
+  if (isOn) return { ...draft, enabledModels: [...others, model], defaultModel: draft.defaultModel || model };
+  return {
+    ...draft,
+    enabledModels: others,
+    defaultModel: draft.defaultModel === model ? (others[0] ?? '') : draft.defaultModel,
+  };
+}
+
+export function withTypedModel(draft: ConnectionDraft, typed: string): ConnectionDraft {
+  const model = typed.trim();
+  if (!model) return draft;
+  return {
+    ...draft,
+    listedModels: distinct([model], draft.listedModels),
+    enabledModels: draft.enabledModels.includes(model) ? draft.enabledModels : [model, ...draft.enabledModels],
+    defaultModel: draft.defaultModel || model,
+  };
+}
+
+export function withFetchedModels(draft: ConnectionDraft, models: readonly string[]): ConnectionDraft {
+  const listed = { ...draft, listedModels: distinct(models, draft.enabledModels) };
+  const [first] = models;
+  return first && draft.enabledModels.length === 0
+    ? { ...listed, enabledModels: [first], defaultModel: first }
+    : listed;
+}
+
+/** The models that the form offers: those that are on come first. */
+export function offeredModels({ enabledModels, listedModels }: ConnectionDraft, filter = ''): string[] {
+  const sought = filter.trim().toLowerCase();
+  return distinct(enabledModels, listedModels).filter((model) => model.toLowerCase().includes(sought));
+}
+
+/** The stored key belongs to the stored address, so another address needs a new one. */
+export const isEndpointChanged = (draft: ConnectionDraft, stored: ListedApiConnection): boolean =>
+  draft.protocol !== stored.protocol || bare(draft.baseUrl) !== bare(stored.baseUrl);
+
+export function savePayload(draft: ConnectionDraft, id?: string): SaveApiConnectionPayload {
+  const enabledModels = distinct([draft.defaultModel.trim()], draft.enabledModels).filter(Boolean);
+  return {
+    ...probePayload(draft, id),
+    name: draft.name.trim(),
+    enabledModels,
+    defaultModel: enabledModels[0] ?? '',
+  };
+}
+
+export const probePayload = ({ protocol, baseUrl, apiKey }: ConnectionDraft, id?: string): ProbeConnectionPayload => ({
+  ...(id && { id }),
+  protocol,
+  baseUrl: baseUrl.trim(),
+  ...(apiKey.trim() && { apiKey: apiKey.trim() }),
+  apiKeyOptional: protocol === 'ollama',
+});
+
+const bare = (address: string) => address.trim().replace(/\/+$/, '');
+
+const distinct = (...lists: (readonly string[])[]) => [...new Set(lists.flat())];

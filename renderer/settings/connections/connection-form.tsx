@@ -1,0 +1,284 @@
+import { type FormEvent, type KeyboardEvent, useState } from 'react';
+import { ArrowsClockwise } from '#icon/ArrowsClockwise';
+import { CheckCircle } from '#icon/CheckCircle';
+import { Eye } from '#icon/Eye';
+import { EyeSlash } from '#icon/EyeSlash';
+import { Trash } from '#icon/Trash';
+import { WarningCircle } from '#icon/WarningCircle';
+import type { ListedApiConnection } from '#shared/records/models';
+import type { ApiProtocol } from '#shared/records/settings';
+import { FlatSelect } from '../../controls/flat-select';
+import { IconButton } from '../../controls/icon-button';
+import { SearchField } from '../../controls/search-field';
+import { MinimalCheck } from '../../controls/switches';
+import { useSettingsStore } from '../../state/settings-store';
+import {
+  type ConnectionDraft,
+  draftOf,
+  isEndpointChanged,
+  offeredModels,
+  PROTOCOL_OPTIONS,
+  probePayload,
+  savePayload,
+  withFetchedModels,
+  withModel,
+  withProtocol,
+  withTypedModel,
+} from './connection-draft';
+
+interface ApiConnectionFormProps {
+  /** Absent for a new connection. */
+  edited?: ListedApiConnection;
+  onDelete(id: string): void;
+  onClose(): void;
+}
+
+type Notice = { isError: boolean; text: string } | null;
+
+/** Edits one connection. What was typed stays in the form until it is saved. */
+export function ApiConnectionForm({ edited, onDelete, onClose }: ApiConnectionFormProps) {
+  const [draft, setDraft] = useState(() => draftOf(edited));
+  const [keyShown, setKeyShown] = useState(false);
+  const [notice, setNotice] = useState<Notice>(null);
+  const testing = useSettingsStore((state) => state.testingApiConnection);
+  const saving = useSettingsStore((state) => state.savingApiConnection);
+  const { saveApiConnection, testAndSaveApiConnection } = useSettingsStore.getState();
+  const busy = testing || saving;
+  const incomplete = !draft.name.trim() || !draft.baseUrl.trim();
+  const hasKey = edited?.hasApiKey ?? false;
+  const isLocal = draft.protocol === 'ollama';
+  const type = (field: 'name' | 'baseUrl' | 'apiKey') => (event: { target: HTMLInputElement }) =>
+    setDraft({ ...draft, [field]: event.target.value });
+
+  async function save(): Promise<void> {
+    setNotice(null);
+    if (await saveApiConnection(savePayload(draft, edited?.id))) onClose();
+  }
+
+  async function testAndSave(event: FormEvent): Promise<void> {
+    event.preventDefault();
+    setNotice(null);
+    const { ok, saved, message } = await testAndSaveApiConnection(savePayload(draft, edited?.id));
+    if (saved) onClose();
+    else if (!ok) setNotice({ isError: true, text: message });
+  }
+
+  async function clearKey(): Promise<void> {
+    const { apiKey: _, ...payload } = savePayload(draft, edited?.id);
+    if (!(await saveApiConnection({ ...payload, clearApiKey: true }))) return;
+    setDraft((typed) => ({ ...typed, apiKey: '' }));
+    setNotice({ isError: false, text: '已清除已保存的 API 密钥' });
+  }
+
+  return (
+    <form className="form" ref={showForm} onSubmit={testAndSave}>
+      <header className="form-head">
+        <h4>{edited ? `编辑接口：${edited.name}` : '添加 API 接口'}</h4>
+        <p>填写接口地址与密钥后，点击「获取模型列表」即可实时拉取并勾选常用模型。</p>
+      </header>
+      <label className="field">
+        <span className="field-label">名称</span>
+        <input className="input" value={draft.name} placeholder="例如：DeepSeek / OpenRouter" onChange={type('name')} />
+      </label>
+      <div className="field">
+        <span className="field-label">协议</span>
+        <FlatSelect
+          ariaLabel="接口协议"
+          value={draft.protocol}
+          options={PROTOCOL_OPTIONS}
+          onChange={(protocol) => setDraft(withProtocol(draft, protocol as ApiProtocol))}
+        />
+      </div>
+      <label className="field">
+        <span className="field-label">接口地址</span>
+        <input
+          className="input"
+          value={draft.baseUrl}
+          placeholder={PROTOCOL_OPTIONS.find(({ value }) => value === draft.protocol)?.address}
+          spellCheck={false}
+          onChange={type('baseUrl')}
+        />
+      </label>
+      <div className="field">
+        <label className="field-label" htmlFor="api-key">
+          <span>
+            API 密钥<small>{keyNote(draft, edited)}</small>
+          </span>
+        </label>
+        <span className={`with-tool ${hasKey ? 'has-two' : ''}`}>
+          <input
+            className="input"
+            id="api-key"
+            type={keyShown ? 'text' : 'password'}
+            autoComplete="off"
+            spellCheck={false}
+            value={draft.apiKey}
+            placeholder={hasKey ? '输入新密钥以覆盖，或留空沿用' : isLocal ? '本地服务可留空' : '输入 API 密钥'}
+            onChange={type('apiKey')}
+          />
+          <span>
+            <IconButton
+              icon={keyShown ? EyeSlash : Eye}
+              title={keyShown ? '隐藏密钥' : '显示密钥'}
+              onClick={() => setKeyShown(!keyShown)}
+            />
+            {hasKey && <IconButton icon={Trash} title="清除已保存密钥" disabled={busy} onClick={clearKey} />}
+          </span>
+        </span>
+      </div>
+      <Models draft={draft} id={edited?.id} onChange={setDraft} onNotice={setNotice} />
+      <footer className="form-foot">
+        {notice && (
+          <p
+            className={`banner ${notice.isError ? 'is-error' : 'is-success'}`}
+            role={notice.isError ? 'alert' : 'status'}
+          >
+            {notice.isError ? <WarningCircle className="icon" /> : <CheckCircle className="icon" />}
+            <span>{notice.text}</span>
+          </p>
+        )}
+        <button type="button" className="button is-quiet" onClick={onClose}>
+          取消
+        </button>
+        {edited && (
+          <button
+            type="button"
+            className="button is-quiet is-danger"
+            disabled={busy}
+            onClick={() => onDelete(edited.id)}
+          >
+            删除
+          </button>
+        )}
+        <i className="is-aside" />
+        <button type="button" className="button" disabled={busy || incomplete} onClick={save}>
+          保存
+        </button>
+        <button type="submit" className="button is-primary" disabled={busy || incomplete} aria-busy={testing}>
+          {testing && <i className="spinner" />}
+          {testing ? '正在测试…' : '测试连接并保存'}
+        </button>
+      </footer>
+    </form>
+  );
+}
+
+interface ModelsProps {
+  draft: ConnectionDraft;
+  id?: string;
+  onChange(change: (draft: ConnectionDraft) => ConnectionDraft): void;
+  onNotice(notice: Notice): void;
+}
+
+/** Which of the service's models can be chosen elsewhere, and which one is the default. */
+function Models({ draft, id, onChange, onNotice }: ModelsProps) {
+  const [filter, setFilter] = useState('');
+  const [typed, setTyped] = useState('');
+  const fetching = useSettingsStore((state) => state.fetchingApiModels);
+  const offered = offeredModels(draft);
+
+  async function fetchModels(): Promise<void> {
+    onNotice(null);
+    const answer = await useSettingsStore.getState().fetchApiModels(probePayload(draft, id));
+    if (!answer.ok) return onNotice({ isError: true, text: answer.error });
+    const { models, message } = answer.data;
+    onChange((draft) => withFetchedModels(draft, models));
+    onNotice({ isError: false, text: message || `已获取 ${models.length} 个模型` });
+  }
+
+  function add(): void {
+    onChange((draft) => withTypedModel(draft, typed));
+    setTyped('');
+  }
+
+  function addByEnter(event: KeyboardEvent): void {
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    event.stopPropagation();
+    add();
+  }
+
+  return (
+    <div className="is-whole">
+      <div className="models-head">
+        <span className="field-label">可用模型（已启用 {draft.enabledModels.length} 个）</span>
+        {(offered.length > 4 || filter.trim()) && (
+          <SearchField
+            value={filter}
+            placeholder="搜索模型名称…"
+            aria-label="搜索模型名称"
+            clearLabel="清空搜索"
+            onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
+            onChange={setFilter}
+          />
+        )}
+        <button
+          type="button"
+          className="button is-small"
+          disabled={fetching || !draft.baseUrl.trim()}
+          aria-busy={fetching}
+          onClick={fetchModels}
+        >
+          {fetching ? <i className="spinner" /> : <ArrowsClockwise className="icon" />}
+          {fetching ? '正在获取…' : '获取模型列表'}
+        </button>
+      </div>
+      {offered.length > 0 && (
+        <ul className="models">
+          {offeredModels(draft, filter).map((model) => {
+            const isOn = draft.enabledModels.includes(model);
+            const isDefault = model === draft.defaultModel;
+            return (
+              <li key={model} className="model">
+                <MinimalCheck
+                  label={model}
+                  checked={isOn}
+                  onChange={(checked) => onChange((draft) => withModel(draft, model, checked))}
+                />
+                {isOn && (
+                  <button
+                    type="button"
+                    className={isDefault ? 'tag' : 'tool'}
+                    aria-pressed={isDefault}
+                    onClick={() => onChange((draft) => ({ ...draft, defaultModel: model }))}
+                  >
+                    {isDefault ? '默认' : '设为默认'}
+                  </button>
+                )}
+              </li>
+            );
+          })}
+        </ul>
+      )}
+      <div className="add-row">
+        <input
+          className="input"
+          value={typed}
+          placeholder="手动输入模型 ID 后回车添加…"
+          aria-label="手动输入模型 ID"
+          spellCheck={false}
+          onChange={(event) => setTyped(event.target.value)}
+          onKeyDown={addByEnter}
+        />
+        <button type="button" className="button" disabled={!typed.trim()} onClick={add}>
+          添加
+        </button>
+      </div>
+    </div>
+  );
+}
+
+function keyNote(draft: ConnectionDraft, edited: ListedApiConnection | undefined): string {
+  if (edited?.hasApiKey) {
+    return isEndpointChanged(draft, edited)
+      ? '（已改地址或协议，请重新填写密钥）'
+      : `（已保存：${edited.maskedApiKey}，留空则沿用）`;
+  }
+  return draft.protocol === 'ollama' ? '（本地服务可选）' : '';
+}
+
+/** Being always the same function, it is called only when the form appears. */
+function showForm(form: HTMLFormElement | null): void {
+  form?.querySelector('input')?.focus({ preventScroll: true });
+  form?.scrollIntoView({ block: 'start' });
+}

@@ -1,0 +1,166 @@
+import { useRef, useState } from 'react';
+import { Plugs } from '#icon/Plugs';
+import { Plus } from '#icon/Plus';
+import { Trash } from '#icon/Trash';
+import { WarningCircle } from '#icon/WarningCircle';
+import type { ListedApiConnection } from '#shared/records/models';
+import type { ChannelSlot } from '#shared/records/settings';
+import { targetOf } from '../../channels/channel-choice';
+import { IconButton } from '../../controls/icon-button';
+import { Loading } from '../../controls/loading';
+import { useSettingsStore } from '../../state/settings-store';
+import { useWorkspaceStore } from '../../state/workspace-store';
+import { PROTOCOL_OPTIONS } from './connection-draft';
+import { ApiConnectionForm } from './connection-form';
+
+const NEW = '__new__';
+
+/** The writer's connections to services with models. */
+export function ApiConnectionsTab() {
+  const connections = useSettingsStore((state) => state.apiConnections);
+  const loadError = useSettingsStore((state) => state.loadErrors.apiConnections);
+  const [formOf, setFormOf] = useState<string | null>(null);
+  const opener = useRef<Element>(null);
+  const addButton = useRef<HTMLButtonElement>(null);
+  const edited = connections.find(({ id }) => id === formOf);
+
+  function openForm(id: string): void {
+    opener.current = document.activeElement;
+    setFormOf(id);
+  }
+
+  function closeForm(): void {
+    setFormOf(null);
+    requestAnimationFrame(() => {
+      const isThere = opener.current instanceof HTMLElement && opener.current.isConnected;
+      (isThere ? (opener.current as HTMLElement) : addButton.current)?.focus();
+    });
+  }
+
+  async function remove(id: string): Promise<void> {
+    if ((await useSettingsStore.getState().deleteApiConnection(id)) && id === formOf) closeForm();
+  }
+
+  return (
+    <div className="settings-page">
+      <section>
+        <header className="group-head">
+          <div>
+            <h3 className="section-title">已添加的 API 接口</h3>
+            <p className="section-note">添加常用模型服务接口后，即可在创作助手与正文扩写中直接选用。</p>
+          </div>
+          <button
+            ref={addButton}
+            type="button"
+            className={`button is-small ${formOf || connections.length === 0 ? '' : 'is-primary'}`}
+            aria-pressed={formOf === NEW}
+            onClick={() => openForm(NEW)}
+          >
+            <Plus className="icon" />
+            添加 API 接口
+          </button>
+        </header>
+        {loadError && <Unread reason={loadError} />}
+        {connections.length > 0 ? (
+          <ul className="entries">
+            {connections.map((connection) => (
+              <Connection
+                key={connection.id}
+                connection={connection}
+                isEdited={connection.id === formOf}
+                onEdit={() => openForm(connection.id)}
+                onDelete={() => remove(connection.id)}
+              />
+            ))}
+          </ul>
+        ) : loadError === undefined ? (
+          <Loading>正在读取 API 接口…</Loading>
+        ) : (
+          !loadError && !formOf && <Nothing onAdd={() => openForm(NEW)} />
+        )}
+      </section>
+      {(formOf === NEW || edited) && (
+        <ApiConnectionForm key={formOf} edited={edited} onDelete={remove} onClose={closeForm} />
+      )}
+    </div>
+  );
+}
+
+const Nothing = ({ onAdd }: { onAdd(): void }) => (
+  <div className="state">
+    <Plugs className="icon" />
+    <b>尚未添加 API 接口</b>
+    <p>点击右上角「添加 API 接口」，选择接口协议并填写地址与密钥，即可获取可用模型列表。</p>
+    <div>
+      <button type="button" className="button is-primary" onClick={onAdd}>
+        立即添加
+      </button>
+    </div>
+  </div>
+);
+
+/** Without it, connections that could not be read would look as if there were none. */
+const Unread = ({ reason }: { reason: string }) => (
+  <p className="banner is-error" role="alert">
+    <WarningCircle className="icon" />
+    <span>未能读取已添加的 API 接口：{reason}</span>
+    <button type="button" className="button is-small" onClick={() => void useSettingsStore.getState().loadAll()}>
+      重试
+    </button>
+  </p>
+);
+
+interface ConnectionProps {
+  connection: ListedApiConnection;
+  isEdited: boolean;
+  onEdit(): void;
+  onDelete(): void;
+}
+
+function Connection({ connection, isEdited, onEdit, onDelete }: ConnectionProps) {
+  const { name, protocol, baseUrl, defaultModel, enabledModels } = connection;
+  const servesAssistant = useServes('assistant', connection.id);
+  const servesExpansion = useServes('expansion', connection.id);
+  const use = (slot: ChannelSlot) => () =>
+    void useSettingsStore.getState().setChannelTarget(slot, targetOf(connection));
+  return (
+    <li className={`entry ${servesAssistant || servesExpansion ? 'is-used' : ''}`}>
+      <div className="entry-name">
+        <b className="cut" title={name}>
+          {name}
+        </b>
+        <span className="tag is-plain">{PROTOCOL_OPTIONS.find(({ value }) => value === protocol)?.label}</span>
+        <KeySign {...connection} />
+        {servesAssistant && <span className="tag">助手默认</span>}
+        {servesExpansion && <span className="tag">扩写默认</span>}
+      </div>
+      <div className="entry-tools">
+        <button type="button" className="tool" aria-pressed={isEdited} onClick={onEdit}>
+          编辑
+        </button>
+        <button type="button" className="tool" onClick={use('assistant')}>
+          用于创作助手
+        </button>
+        <button type="button" className="tool" onClick={use('expansion')}>
+          用于正文扩写
+        </button>
+        <IconButton icon={Trash} title="删除此接口" aria-label={`删除 ${name}`} onClick={onDelete} />
+      </div>
+      <p className="entry-note is-whole cut" title={baseUrl}>
+        {baseUrl} · 默认模型：{defaultModel || '未设置'} · 已启用 {enabledModels.length} 个模型
+      </p>
+    </li>
+  );
+}
+
+function KeySign({ hasApiKey, maskedApiKey, apiKeyOptional }: ListedApiConnection) {
+  if (hasApiKey) return <span className="sign is-success">已配密钥 · {maskedApiKey}</span>;
+  return apiKeyOptional ? <span className="sign">本地免密钥</span> : <span className="sign is-warning">未填密钥</span>;
+}
+
+/** Whether the slot uses this connection. Earlier versions stored it as the provider. */
+const useServes = (slot: ChannelSlot, id: string): boolean =>
+  useWorkspaceStore(({ settings }) => {
+    const target = settings?.[`${slot}Target`];
+    return target?.kind === 'builtin-engine' && (target.connectionId ?? target.providerId) === id;
+  });

@@ -1,0 +1,102 @@
+/** What a model gets of a chapter around a gap that it fills, and what is taken away when it repeats some of that. */
+import { splitsCharacter, type TextRange } from './cut';
+
+/** The most characters of a chapter that are sent. */
+export const CHAPTER_BUDGET = 5200;
+/** So many of them come from before the gap, when there is as much. */
+const LEAST_BEFORE = 3400;
+
+export interface ExpansionChapterContext {
+  before: string;
+  after: string;
+  earlierTextOmitted: boolean;
+  laterTextOmitted: boolean;
+}
+
+/** The text around a gap, without comments that are cut by the edge of what is sent. */
+export function chapterContext(text: string, { from, to }: TextRange): ExpansionChapterContext {
+  const later = Math.max(0, text.length - to);
+  const left = Math.min(from, Math.max(LEAST_BEFORE, CHAPTER_BUDGET - later));
+  const right = Math.min(later, CHAPTER_BUDGET - left);
+  const before = excerpt(text, from - left, from);
+  const after = excerpt(text, to, to + right);
+  return {
+    before: startsInComment(text, from - left) ? afterComment(before) : before,
+    after: right < later ? withoutOpenComment(after) : after,
+    earlierTextOmitted: left < from,
+    laterTextOmitted: right < later,
+  };
+}
+
+/** The text between two offsets; a character at an edge that would be cut in half is left out. */
+export function excerpt(text: string, start: number, end: number): string {
+  const from = Math.max(0, start);
+  const to = Math.min(text.length, end);
+  return text.slice(
+    splitsCharacter(text, from) ? from + 1 : from,
+    Math.max(0, splitsCharacter(text, to) ? to - 1 : to),
+  );
+}
+
+const COMMENT_MARK = '%%';
+
+const isOdd = (text: string) => text.split(COMMENT_MARK).length % 2 === 0;
+
+const startsInComment = (text: string, offset: number) => offset > 0 && isOdd(text.slice(0, offset));
+
+/** The rest of a comment whose beginning was cut off is removed: it is a note that the writer keeps to themself. */
+function afterComment(text: string): string {
+  const end = text.indexOf(COMMENT_MARK);
+  return end < 0 ? '' : text.slice(end + COMMENT_MARK.length);
+}
+
+const withoutOpenComment = (text: string) => (isOdd(text) ? text.slice(0, text.lastIndexOf(COMMENT_MARK)) : text);
+
+const SENTENCE_END_RE = /[。！？；.!?;\n][”’」』"']{0,2}$/;
+const LAST_SENTENCE_RE = /[^。！？；.!?;\n]+[。！？；.!?;\n]+[”’」』"']{0,2}$/;
+const CLAUSE_END_RE = /[，、,：:。！？；.!?;\n]/;
+const LONGEST_ECHO = 320;
+const SHORTEST_ECHO = 8;
+
+/** Removes whole sentences that the model repeated from the text around the gap. */
+export function trimRepeatedContext(generated: string, context: { before: string; after: string }): string {
+  const left = context.before.trimEnd();
+  const right = context.after.trimStart();
+  const echoBefore = longestEcho(left.length, (length) => {
+    const start = left.length - length;
+    return (
+      generated.startsWith(left.slice(start)) &&
+      SENTENCE_END_RE.test(left) &&
+      (start === 0 || SENTENCE_END_RE.test(left.slice(Math.max(0, start - 3), start)))
+    );
+  });
+  let text = echoBefore ? generated.slice(echoBefore).trimStart() : generated;
+  const echoAfter = longestEcho(right.length, (length) => {
+    const head = right.slice(0, length);
+    return text.endsWith(head) && SENTENCE_END_RE.test(head);
+  });
+  if (echoAfter) text = text.slice(0, -echoAfter).trimEnd();
+  const last = LAST_SENTENCE_RE.exec(text);
+  return last && repeatedClause(last[0].trimStart(), right) ? text.slice(0, last.index).trimEnd() : text;
+}
+
+function longestEcho(available: number, isEcho: (length: number) => boolean): number {
+  for (let length = Math.min(LONGEST_ECHO, available); length >= SHORTEST_ECHO; length--) {
+    if (isEcho(length)) return length;
+  }
+  return 0;
+}
+
+/** Whether two texts begin with the same clause, of which one may have a character more. */
+export function repeatedClause(generated: string, existing: string): boolean {
+  const [short, long] = [generated, existing]
+    .map((text) => text.split(CLAUSE_END_RE, 1)[0]!.trim())
+    .sort((a, b) => a.length - b.length) as [string, string];
+  if (short.length < 6 || long.length > 80) return false;
+  if (short === long) return true;
+  if (long.length !== short.length + 1 || short.slice(0, 2) !== long.slice(0, 2)) return false;
+  if (short.slice(-2) !== long.slice(-2)) return false;
+  let at = 2;
+  while (short[at] === long[at]) at++;
+  return short === long.slice(0, at) + long.slice(at + 1);
+}
