@@ -82,3 +82,4 @@ export {
   resolveOwningBook,
   resolveWorkspaceTarget,
 } from './targets';
+export { listZipEntries, readZipEntryWithBudget, type ZipEntry } from './zip';
