@@ -1,0 +1,1 @@
+export { AssistantModeStore } from './store';

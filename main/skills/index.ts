@@ -1,0 +1,1 @@
+export { assertValidSafeSkillId, BUILTIN_PRESET_SKILL_IDS } from './ids';
