@@ -1,0 +1,44 @@
+import type { AssistantMessage } from '#shared/records/assistant';
+import { cutText } from '#shared/text/cut';
+import type { HistoryMessage } from '../given';
+
+export const MAX_HISTORY_MESSAGES = 14;
+
+const MAX_SUMMARY_CHARS = 3000;
+const MAX_MESSAGE_CHARS = 4000;
+
+/** The conversation so far as a model gets it: what was summarised, and the last messages. */
+export function formatHistoryMessages(
+  messages: readonly AssistantMessage[],
+  compactedSummary: string,
+): HistoryMessage[] {
+  const summary = compactedSummary?.trim();
+  const opening: HistoryMessage[] = summary
+    ? [
+        { role: 'user', content: `[历史对话压缩摘要]\n${cutText(summary, MAX_SUMMARY_CHARS)}` },
+        { role: 'assistant', content: '已了解上述历史创作背景与已确认决定。' },
+      ]
+    : [];
+  return [...opening, ...messages.slice(-MAX_HISTORY_MESSAGES).flatMap((message) => toHistory(message) ?? [])];
+}
+
+function toHistory({ kind, role, text, attachments, fileChanges }: AssistantMessage): HistoryMessage | null {
+  if (kind === 'compact' || kind === 'handoff' || role === 'system') return null;
+  const notes =
+    role === 'user'
+      ? noteOf(
+          '附带选区',
+          attachments?.map(({ filePath, startLine, endLine }) => `${filePath}:${startLine}-${endLine}`),
+        )
+      : noteOf(
+          '本轮变更',
+          fileChanges?.map(
+            ({ relPath, addedLines, removedLines, undone }) =>
+              `${relPath}(+${addedLines}/-${removedLines}${undone ? ',已撤回' : ''})`,
+          ),
+        );
+  return { role, content: cutText(text, MAX_MESSAGE_CHARS) + notes };
+}
+
+const noteOf = (name: string, items: readonly string[] = []) =>
+  items.length > 0 ? `\n[${name}: ${items.join(', ')}]` : '';
