@@ -7,8 +7,14 @@ import { prepareFolder, root, run } from './setup.mjs';
 const SOURCES = ['shared', 'host', 'main', 'bridge', 'renderer', 'resources', 'package.json', 'vite.config.ts'];
 const STAMP = join(root, 'dist', '.built');
 
-const external = (id) =>
-  id.startsWith('node:') || (!id.startsWith('#') && !id.startsWith('.') && !/^([a-zA-Z]:)?[\\/]/.test(id));
+/** Packages stay outside, except for the clients of models: without their unused parts they load in a third of the time. */
+const external = (id, importer = '') =>
+  id.startsWith('node:') ||
+  (!id.startsWith('#') &&
+    !id.startsWith('.') &&
+    !/^([a-zA-Z]:)?[\\/]/.test(id) &&
+    !id.startsWith('@ai-sdk/') &&
+    !importer.includes('node_modules'));
 
 const PROGRAM = { main: join(root, 'main/main.ts'), 'find-browser': join(root, 'host/browser/find.ts') };
 

@@ -1,0 +1,46 @@
+import { isIPv4 } from 'node:net';
+import type { ApiConnection, ApiProtocol } from '#shared/records/settings';
+import { attempt } from '../attempt';
+
+const MAX_ADDRESS_CHARS = 2048;
+
+/**
+ * Whether a model endpoint may have this base address: HTTPS anywhere, plain HTTP only on this computer and in the
+ * local network. It may contain neither a secret nor a query.
+ */
+export function isValidEndpointBaseUrl(baseUrl: unknown): boolean {
+  const text = typeof baseUrl === 'string' ? baseUrl.trim() : '';
+  const url = text.length <= MAX_ADDRESS_CHARS && attempt(() => new URL(text));
+  // An empty query or fragment does not show in the parsed address.
+  if (!url || url.username || url.password || /[?#]/.test(text)) return false;
+  return url.protocol === 'https:' || (url.protocol === 'http:' && isLocalHost(url.hostname));
+}
+
+/** The parser has already written every IPv4 address with four numbers. */
+const isLocalHost = (host: string) =>
+  isIPv4(host)
+    ? /^(127\.0\.0\.1$|10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.)/.test(host)
+    : ['localhost', '[::1]'].includes(host) || host.endsWith('.local');
+
+/**
+ * The address that the paths of requests are appended to, whichever of its forms the user has entered. Throws when
+ * the address is not valid.
+ */
+export function normalizeEngineBaseUrl(baseUrl: string, protocol: ApiProtocol): string {
+  if (!isValidEndpointBaseUrl(baseUrl)) throw new Error(`模型平台 Base URL 无效: ${baseUrl}`);
+  const address = baseUrl.trim().replace(/\/+$/, '');
+  if (protocol === 'anthropic') return address.replace(/(\/v1)?\/messages$/, '').replace(/\/v1$/, '');
+  const root = address.replace(/\/chat\/completions$/, '');
+  return new URL(root).pathname === '/' ? `${root}/v1` : root;
+}
+
+/** Whether a connection's key may be sent to this address: it must be the endpoint that the key was saved for. */
+export function isSameBoundEndpoint(
+  saved: Pick<ApiConnection, 'protocol' | 'baseUrl'>,
+  protocol: ApiProtocol,
+  baseUrl: string,
+): boolean {
+  if (saved.protocol !== protocol) return false;
+  const address = attempt(() => normalizeEngineBaseUrl(baseUrl, protocol));
+  return address !== undefined && address === attempt(() => normalizeEngineBaseUrl(saved.baseUrl, protocol));
+}

@@ -1,0 +1,174 @@
+import type { createAnthropic } from '@ai-sdk/anthropic';
+import { attempt } from '../../attempt';
+import { type EngineModel, isOpenAiHost } from './model';
+import type { EngineTool } from './options';
+
+/** The libraries' common interface to one model. */
+type Client = ReturnType<ReturnType<typeof createAnthropic>>;
+type Options = Parameters<Client['doStream']>[0];
+export type Message = Options['prompt'][number];
+type AssistantContent = Extract<Message, { role: 'assistant' }>['content'];
+export type ToolResult = Extract<Extract<Message, { role: 'tool' }>['content'][number], { type: 'tool-result' }>;
+
+export interface Question {
+  systemPrompt: string;
+  messages: readonly Message[];
+  tools?: readonly EngineTool[];
+  /** How long the answer may become. */
+  maxOutputTokens: number;
+  signal: AbortSignal;
+  onText?(text: string): void;
+  onThought?(text: string): void;
+}
+
+export interface ToolCall {
+  id: string;
+  name: string;
+  /** Undefined when the model's JSON cannot be read. */
+  args: unknown;
+}
+
+export interface Answer {
+  /** To be put into the next question as it is, because some vendors want their own fields back. */
+  message: Message;
+  calls: ToolCall[];
+}
+
+/**
+ * Asks a model once. Rejects with the signal's reason when that aborts. The message of any other error names the
+ * HTTP status, if there was one, and says "ended without finish_reason" for an answer that was cut off.
+ */
+export async function askModel(model: EngineModel, question: Question): Promise<Answer> {
+  const { systemPrompt, messages, tools, maxOutputTokens, signal, onText, onThought } = question;
+  const content: AssistantContent = [];
+  const calls: ToolCall[] = [];
+  /** The parts of the answer that are still being written, by the ids that the library gives them. */
+  const open = new Map<string, { text: string; providerOptions?: Options['providerOptions'] }>();
+  let hasEnded = false;
+  try {
+    signal.throwIfAborted();
+    const client = await clientOf(model);
+    const { stream } = await client.doStream({
+      prompt: [{ role: 'system', content: wellFormed(systemPrompt) }, ...messages],
+      tools: tools?.map(({ name, description, inputSchema }) => ({ type: 'function', name, description, inputSchema })),
+      maxOutputTokens,
+      abortSignal: signal,
+      providerOptions: model.protocol === 'anthropic' ? { anthropic: anthropicThinking(model) } : undefined,
+    });
+    for await (const part of stream) {
+      signal.throwIfAborted();
+      switch (part.type) {
+        case 'text-start':
+        case 'reasoning-start': {
+          const written = { text: '', providerOptions: part.providerMetadata };
+          open.set(part.id, written);
+          content.push(Object.assign(written, { type: part.type === 'text-start' ? 'text' : 'reasoning' } as const));
+          break;
+        }
+        case 'text-delta':
+        case 'text-end':
+        case 'reasoning-delta':
+        case 'reasoning-end': {
+          const written = open.get(part.id);
+          if (!written) break;
+          // The vendor's signature of a thought comes last.
+          written.providerOptions = part.providerMetadata ?? written.providerOptions;
+          if (!('delta' in part) || !part.delta) break;
+          written.text += part.delta;
+          if (part.type === 'text-delta') onText?.(part.delta);
+          else onThought?.(part.delta);
+          break;
+        }
+        case 'tool-call': {
+          const { toolCallId, toolName, input, providerMetadata: providerOptions } = part;
+          const args: unknown = attempt(() => JSON.parse(input || '{}'));
+          calls.push({ id: toolCallId, name: toolName, args });
+          content.push({ type: 'tool-call', toolCallId, toolName, input: args ?? {}, providerOptions });
+          break;
+        }
+        case 'error':
+          throw part.error;
+        case 'finish':
+          hasEnded = part.finishReason.unified !== 'other' || part.finishReason.raw !== undefined;
+      }
+    }
+    signal.throwIfAborted();
+    if (!hasEnded) throw new Error('The stream ended without finish_reason');
+  } catch (error) {
+    signal.throwIfAborted();
+    // Some servers repeat the key in their messages.
+    throw new Error(describe(error).replaceAll(model.apiKey, '***'));
+  }
+  return {
+    message: { role: 'assistant', content: content.filter((part) => part.type !== 'text' || part.text) },
+    calls,
+  };
+}
+
+/** Texts that were cut in the middle of a character would make vendors refuse the request. */
+export const wellFormed = (text: string) => text.replace(/\p{Surrogate}/gu, '\uFFFD');
+
+function describe(error: unknown): string {
+  if (!(error instanceof Error)) return typeof error === 'string' ? error : (JSON.stringify(error) ?? '');
+  const message = error.message.replace('ended without a finish reason', 'ended without finish_reason');
+  return 'statusCode' in error && error.statusCode ? `HTTP ${error.statusCode}: ${message}` : message;
+}
+
+/** The key must not follow a redirect to another server. */
+const fetchWithoutRedirect: typeof fetch = (url, init) => fetch(url, { ...init, redirect: 'error' });
+
+/** The libraries take a while to load, so each is loaded with its first request. */
+async function clientOf(model: EngineModel): Promise<Client> {
+  const { baseUrl, apiKey, protocol } = model;
+  if (protocol === 'anthropic') {
+    const { createAnthropic } = await import('@ai-sdk/anthropic');
+    return createAnthropic({ baseURL: `${baseUrl}/v1`, apiKey, fetch: fetchWithoutRedirect })(model.id);
+  }
+  const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');
+  return createOpenAICompatible({
+    // Under this name the library keeps the signatures that Gemini wants back with its tool calls.
+    name: 'google',
+    baseURL: baseUrl,
+    apiKey,
+    fetch: fetchWithoutRedirect,
+    transformRequestBody: (body) => ({ ...withVendorFields(body, model), ...thinkingFields(model) }),
+  })(model.id);
+}
+
+function withVendorFields(body: Record<string, unknown>, { baseUrl, thinkingFormat, reasoning }: EngineModel) {
+  if (isOpenAiHost(baseUrl)) {
+    // Its thinking models refuse the older name.
+    const { max_tokens: max_completion_tokens, ...rest } = body;
+    return { ...rest, max_completion_tokens };
+  }
+  if (thinkingFormat === 'deepseek' && reasoning) {
+    const messages = body.messages as { role: string }[];
+    // Required of every earlier answer, also of one without thoughts.
+    const complete = (message: { role: string }) =>
+      message.role === 'assistant' ? { reasoning_content: '', ...message } : message;
+    return { ...body, messages: messages.map(complete) };
+  }
+  return body;
+}
+
+function thinkingFields({ reasoning, thinkingFormat, thinkingLevel, effort }: EngineModel): object {
+  if (!reasoning) return {};
+  const on = thinkingLevel !== 'off';
+  const thinking = { type: on ? 'enabled' : 'disabled' };
+  if (thinkingFormat === 'deepseek') return { thinking, reasoning_effort: effort };
+  if (thinkingFormat === 'zhipu') return { thinking };
+  if (thinkingFormat === 'qwen') return { enable_thinking: on };
+  if (thinkingFormat === 'openrouter') return { reasoning: { effort } };
+  return thinkingFormat === 'effort' ? { reasoning_effort: effort } : {};
+}
+
+/** In tokens. The client adds them to the limit of the answer, as this protocol wants the budget to be smaller. */
+const THINKING_BUDGETS = { low: 2048, medium: 8192, high: 16_384, xhigh: 16_384, max: 20_480 };
+
+function anthropicThinking({ reasoning, thinkingFormat, thinkingLevel, effort }: EngineModel) {
+  if (!reasoning) return {};
+  if (thinkingLevel === 'off') return { thinking: { type: 'disabled' } };
+  return thinkingFormat === 'adaptive'
+    ? { thinking: { type: 'adaptive' }, effort: effort! }
+    : { thinking: { type: 'enabled', budgetTokens: THINKING_BUDGETS[thinkingLevel] } };
+}

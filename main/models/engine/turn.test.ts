@@ -1,0 +1,239 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { StubModelServer } from '../../../tests/stub-model-server';
+import { type EngineToolTable, type EngineTurnOptions, type ResolvedConnection, runEngineAssistantTurn } from '..';
+
+let server: StubModelServer;
+beforeEach(async () => {
+  server = await StubModelServer.start();
+});
+afterEach(() => server.close());
+
+const ENABLED = { type: 'enabled' };
+const PROTOCOLS = ['openai', 'anthropic'] as const;
+
+const connect = (changes: Partial<ResolvedConnection> = {}): ResolvedConnection => ({
+  id: 'mine',
+  name: '我的接口',
+  protocol: 'openai',
+  baseUrl: server.baseUrl,
+  model: 'stub',
+  apiKey: 'sk-secret-1234',
+  hasApiKey: true,
+  apiKeyOptional: false,
+  ...changes,
+});
+
+/** Runs a turn and returns everything that the caller was told, in order. */
+async function run(options: Partial<EngineTurnOptions<string>> = {}) {
+  const log: string[] = [];
+  const turn = runEngineAssistantTurn({
+    connection: connect(),
+    systemPrompt: '你是助手',
+    historyMessages: [],
+    userPrompt: '你好',
+    signal: new AbortController().signal,
+    onDelta: (text) => log.push(`text ${text}`),
+    onThought: (text) => log.push(`thought ${text}`),
+    onToolStep: ({ tool, status, label, detail }) =>
+      log.push(`${status} ${tool} ${label}${detail ? ` ${detail}` : ''}`),
+    ...options,
+  });
+  const result = await turn;
+  return { ...result, log };
+}
+
+const inputSchema = { type: 'object', properties: { path: { type: 'string' } }, required: ['path'] };
+
+function tools(
+  execute: EngineToolTable<string>['execute'],
+): Pick<EngineTurnOptions<string>, 'toolTable' | 'toolContext'> {
+  return {
+    toolContext: 'the book',
+    toolTable: {
+      tools: ['read', 'write'].map((name) => ({ name, description: name, inputSchema })),
+      getToolDisplayMeta: (name, { path }) => ({ label: `${name} ${path}` }),
+      execute,
+    },
+  };
+}
+
+test.each(PROTOCOLS)(
+  '%s: text, thoughts and tools arrive in order, and results go back to the model',
+  async (protocol) => {
+    server.script.push(
+      {
+        thinking: ['想一', '想'],
+        text: ['我先', '看看'],
+        toolCalls: [
+          { name: 'read', args: { path: '甲' } },
+          { name: 'write', args: { path: '乙' } },
+          { name: 'write', args: {} },
+          { name: 'delete', args: { path: '丙' } },
+        ],
+      },
+      { text: '好了' },
+    );
+    const execute = vi.fn(async (_: string, name: string) => {
+      if (name === 'read') return { content: '一\u{1F600}' };
+      throw Object.assign(new Error('正文受保护'), { code: 'FORBIDDEN' });
+    });
+    const { text, thought, log } = await run({ connection: connect({ protocol }), ...tools(execute) });
+    expect({ text, thought }).toEqual({ text: '我先看看好了', thought: '想一想' });
+    expect(log).toEqual([
+      'thought 想一',
+      'thought 想',
+      'text 我先',
+      'text 看看',
+      'running read read 甲',
+      'done read read 甲',
+      'running write write 乙',
+      'error write write 乙 FORBIDDEN: 正文受保护',
+      'running write write undefined',
+      expect.stringContaining('error write write undefined 工具参数无效'),
+      'running delete delete 丙',
+      'error delete delete 丙 未知工具: delete',
+      'text 好了',
+    ]);
+    expect(execute.mock.calls).toEqual([
+      ['the book', 'read', { path: '甲' }, expect.any(AbortSignal)],
+      ['the book', 'write', { path: '乙' }, expect.any(AbortSignal)],
+    ]);
+    const second = JSON.stringify(server.chats[1]?.body.messages);
+    expect(second).toContain(JSON.stringify('{"content":"一\u{1F600}"}'));
+    expect(second).toContain('FORBIDDEN: 正文受保护');
+    expect(server.chats).toHaveLength(2);
+  },
+);
+
+test('the tools of the last round run, and the writer is told that it was the last', async () => {
+  server.fallback = () => ({ text: '再看', toolCalls: [{ name: 'read', args: { path: '甲' } }] });
+  const execute = vi.fn(() => 1);
+  const { text } = await run({ ...tools(execute), maxToolRounds: 2 });
+  expect(text).toBe('再看再看\n\n（已达到单轮工具调用上限，请继续发送指令以推进下一步）');
+  expect([server.chats.length, execute.mock.calls.length]).toEqual([2, 2]);
+  await run({ ...tools(execute), maxToolRounds: 0 });
+  expect(server.chats).toHaveLength(3);
+});
+
+test('offers only the allowed tools', async () => {
+  server.script.push({ toolCalls: [{ name: 'write', args: { path: '甲' } }] });
+  const execute = vi.fn();
+  const { log } = await run({ ...tools(execute), allowedToolNames: ['read'] });
+  expect(server.chats[0]?.body.tools.map((tool: { function: { name: string } }) => tool.function.name)).toEqual([
+    'read',
+  ]);
+  expect(log).toContain('error write write 甲 未知工具: write');
+  expect(execute).not.toHaveBeenCalled();
+});
+
+test.each(PROTOCOLS)('%s: the history becomes one that every vendor accepts', async (protocol) => {
+  await run({
+    connection: connect({ protocol }),
+    historyMessages: [
+      { role: 'assistant', content: '开场' },
+      { role: 'user', content: '一' },
+      { role: 'assistant', content: ' ' },
+      { role: 'user', content: '二\u{1F600}'.slice(0, -1) },
+      { role: 'assistant', content: '答' },
+    ],
+  });
+  const { system, messages } = server.chats[0]!.body;
+  const sent = messages.map(({ role, content }: { role: string; content: string | { text: string }[] }) => [
+    role,
+    typeof content === 'string' ? content : content.map(({ text }) => text).join('|'),
+  ]);
+  const systemPrompt = protocol === 'anthropic' ? [] : [['system', '你是助手']];
+  if (protocol === 'anthropic') expect(system).toMatchObject([{ text: '你是助手' }]);
+  expect(sent).toEqual([
+    ...systemPrompt,
+    ['user', '（此前的对话已省略）'],
+    ['assistant', '开场'],
+    ['user', '一\n\n二\uFFFD'],
+    ['assistant', '答'],
+    ['user', '你好'],
+  ]);
+});
+
+test.each([
+  [401, '我的接口 鉴权失败（401/403），请检查 API Key 是否有效。'],
+  [402, '我的接口 账户余额不足（HTTP 402）。'],
+  [429, '我的接口 请求过于频繁或触发限流（HTTP 429），请稍后重试。'],
+  [500, '模型接口请求失败（我的接口）：HTTP 500: 坏了 ***'],
+])('HTTP %i fails at once, without the key in the message', async (status, message) => {
+  const json = { error: { type: 'error', message: '坏了 sk-secret-1234' }, type: 'error' };
+  for (const protocol of PROTOCOLS) {
+    server.script.push({ status, json });
+    await expect(run({ connection: connect({ protocol }) })).rejects.toThrow(message);
+  }
+  expect(server.chats).toHaveLength(2);
+});
+
+test.each(PROTOCOLS)('%s: a stream that was cut off is no answer, and its tools do not run', async (protocol) => {
+  server.script.push({ text: '半', toolCalls: [{ name: 'read', args: { path: '甲' } }], cut: true });
+  const execute = vi.fn();
+  await expect(run({ connection: connect({ protocol }), ...tools(execute) })).rejects.toMatchObject({
+    code: 'STREAM_TRUNCATED',
+  });
+  expect(execute).not.toHaveBeenCalled();
+});
+
+test.each(PROTOCOLS)('%s: the key does not follow a redirect', async (protocol) => {
+  const other = await StubModelServer.start();
+  server.script.push({ status: 307, headers: { location: `${other.baseUrl}/chat/completions` } });
+  await expect(run({ connection: connect({ protocol }) })).rejects.toThrow('模型接口请求失败（我的接口）');
+  expect(other.requests).toEqual([]);
+  await other.close();
+});
+
+test('an abort rejects with its own reason and ends the request', async () => {
+  const stopped = new Error('已停止');
+  const abort = new AbortController();
+  server.script.push({ text: '半', hold: new Promise(() => {}) });
+  await expect(run({ signal: abort.signal, onDelta: () => abort.abort(stopped) })).rejects.toBe(stopped);
+  await vi.waitFor(() => expect(server.chats[0]?.aborted).toBe(true));
+  await expect(run({ signal: abort.signal })).rejects.toBe(stopped);
+  expect(server.chats).toHaveLength(1);
+});
+
+test.each([
+  [{ apiKey: '', hasApiKey: false }, '尚未配置 我的接口 的 API 密钥，请在「设置 → API 接口」填写后重试。'],
+  [{ model: ' ' }, '尚未配置 我的接口 的模型名称，请在设置中心填写后重试。'],
+  [{ baseUrl: 'http://example.com' }, '模型平台 Base URL 无效: http://example.com'],
+])('asks nobody with a connection like %o', async (changes, message) => {
+  await expect(run({ connection: connect(changes) })).rejects.toThrow(message);
+  expect(server.requests).toEqual([]);
+});
+
+test('a server that needs no key gets a placeholder', async () => {
+  await run({ connection: connect({ protocol: 'ollama', apiKey: '', hasApiKey: false }) });
+  expect(server.chats[0]?.headers.authorization).toBe('Bearer plain-sentry');
+});
+
+test.each([
+  [{}, undefined, {}],
+  [{ model: 'o3-mini' }, undefined, {}],
+  [{}, 'ultra', { reasoning_effort: 'xhigh' }],
+  [{}, 'off', { reasoning_effort: 'none' }],
+  [{ id: 'deepseek', model: 'deepseek-chat' }, undefined, {}],
+  [{ id: 'deepseek', model: 'deepseek-reasoner' }, undefined, { thinking: ENABLED, reasoning_effort: 'medium' }],
+  [{ id: 'deepseek' }, 'max', { thinking: ENABLED, reasoning_effort: 'high' }],
+  [{ id: 'deepseek' }, 'off', { thinking: { type: 'disabled' } }],
+  [{ id: 'zhipu' }, 'low', { thinking: ENABLED }],
+  [{ id: 'dashscope' }, 'off', { enable_thinking: false }],
+  [{ id: 'openrouter' }, 'max', { reasoning: { effort: 'xhigh' } }],
+  [{ protocol: 'anthropic', model: 'claude-sonnet-4-20250514' }, undefined, {}],
+  [
+    { protocol: 'anthropic', model: 'claude-sonnet-4-20250514' },
+    'low',
+    { max_tokens: 8192 + 2048, thinking: { ...ENABLED, budget_tokens: 2048 } },
+  ],
+  [
+    { protocol: 'anthropic', model: 'claude-sonnet-4-6' },
+    'ultra',
+    { thinking: { type: 'adaptive' }, output_config: { effort: 'max' } },
+  ],
+] as const)('%o with the effort %s sends %o', async (changes, reasoningEffort, fields) => {
+  await run({ connection: connect(changes), reasoningEffort });
+  const { model, stream, system, messages, ...settings } = server.chats[0]!.body;
+  expect(settings).toEqual({ max_tokens: 8192, ...fields });
+});

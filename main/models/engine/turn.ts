@@ -1,0 +1,133 @@
+import { Ajv, type ValidateFunction } from 'ajv';
+import type { ToolStep } from '#shared/records/assistant';
+import { isPlainObject, withoutUndefined } from '#shared/values';
+import { type Answer, askModel, type Message, type ToolCall, type ToolResult, wellFormed } from './client';
+import { formatEngineRunnerError } from './errors';
+import { createEngineModelFromConnection } from './model';
+import type { EngineTool, EngineToolTable, EngineTurnOptions, EngineTurnResult } from './options';
+
+const DEFAULT_MAX_TOOL_ROUNDS = 14;
+const MAX_OUTPUT_TOKENS = 8192;
+const ROUNDS_USED_UP = '\n\n（已达到单轮工具调用上限，请继续发送指令以推进下一步）';
+
+export async function runTurn<Context>(options: EngineTurnOptions<Context>): Promise<EngineTurnResult> {
+  const { signal, systemPrompt, connection, maxToolRounds = DEFAULT_MAX_TOOL_ROUNDS } = options;
+  signal.throwIfAborted();
+  const model = createEngineModelFromConnection(connection, options.reasoningEffort);
+  const offered = offeredTools(options);
+  const messages = conversation([...options.historyMessages, { role: 'user', content: options.userPrompt }]);
+  const turn = { text: '', thought: '' };
+  const write = (text: string) => {
+    turn.text += text;
+    options.onDelta?.(text);
+  };
+
+  for (let round = 1; ; round++) {
+    let answer: Answer;
+    try {
+      answer = await askModel(model, {
+        systemPrompt,
+        messages,
+        tools: offered.length > 0 ? offered : undefined,
+        maxOutputTokens: MAX_OUTPUT_TOKENS,
+        signal,
+        onText: write,
+        onThought(text) {
+          turn.thought += text;
+          options.onThought?.(text);
+        },
+      });
+    } catch (error) {
+      signal.throwIfAborted();
+      throw formatEngineRunnerError((error as Error).message, model.name);
+    }
+    if (answer.calls.length === 0) return turn;
+
+    const content: ToolResult[] = [];
+    for (const call of answer.calls) {
+      content.push(await runTool(call, offered, options));
+      signal.throwIfAborted();
+    }
+    if (round >= maxToolRounds) {
+      write(ROUNDS_USED_UP);
+      return turn;
+    }
+    messages.push(answer.message, { role: 'tool', content });
+  }
+}
+
+/**
+ * Brings the messages into an order that every vendor accepts: none is empty, the writer's comes first, and the two
+ * take turns.
+ */
+function conversation(sent: EngineTurnOptions['historyMessages']): Message[] {
+  const messages: { role: 'user' | 'assistant'; content: string }[] = [];
+  for (const { role, content } of sent) {
+    const text = wellFormed(content);
+    const last = messages.at(-1);
+    if (!text.trim()) continue;
+    if (last?.role === role) last.content += `\n\n${text}`;
+    else messages.push({ role, content: text });
+  }
+  if (messages[0]?.role === 'assistant') messages.unshift({ role: 'user', content: '（此前的对话已省略）' });
+  return messages.map(({ role, content }) => ({ role, content: [{ type: 'text', text: content }] }));
+}
+
+function offeredTools<Context>({ toolTable, allowedToolNames }: EngineTurnOptions<Context>): readonly EngineTool[] {
+  const tools = toolTable?.tools ?? [];
+  return allowedToolNames ? tools.filter((tool) => allowedToolNames.includes(tool.name)) : tools;
+}
+
+/** Runs one tool and reports it. A failure is no end of the turn: the model reads what went wrong. */
+async function runTool<Context>(
+  call: ToolCall,
+  offered: readonly EngineTool[],
+  { toolTable, toolContext, signal, onToolStep }: EngineTurnOptions<Context>,
+): Promise<ToolResult> {
+  const { id, name } = call;
+  const args = isPlainObject(call.args) ? call.args : {};
+  const { label, targetPath } = toolTable?.getToolDisplayMeta(name, args) ?? { label: name };
+  const step: ToolStep = withoutUndefined({
+    id,
+    tool: name,
+    label,
+    targetPath: targetPath || undefined,
+    status: 'running',
+  });
+  onToolStep?.({ ...step });
+  const started = performance.now();
+  const end = (ending: Partial<ToolStep>) =>
+    onToolStep?.({ ...step, durationMs: Math.round(performance.now() - started), ...ending });
+  const result = { type: 'tool-result', toolCallId: id, toolName: name } as const;
+  try {
+    const tool = offered.find((candidate) => candidate.name === name);
+    if (!tool) throw new Error(`未知工具: ${name}`);
+    if (call.args === undefined) throw new Error('工具参数不是有效的 JSON');
+    checkArguments(tool, args);
+    const value = await (toolTable as EngineToolTable<Context>).execute(toolContext as Context, name, args, signal);
+    end({ status: 'done' });
+    return { ...result, output: { type: 'text', value: JSON.stringify(value) ?? 'null' } };
+  } catch (error) {
+    const message = toolErrorMessage(error);
+    end(withoutUndefined({ status: 'error', detail: message.trim() || undefined }));
+    return { ...result, output: { type: 'error-text', value: message } };
+  }
+}
+
+function toolErrorMessage(error: unknown): string {
+  const { message, code } = error instanceof Error ? (error as Error & { code?: unknown }) : { message: String(error) };
+  return typeof code === 'string' && !message.includes(code) ? `${code}: ${message}` : message;
+}
+
+// Models often write numbers as text.
+const schemas = new Ajv({ strict: false, coerceTypes: true });
+const checks = new WeakMap<EngineTool, ValidateFunction>();
+
+function checkArguments(tool: EngineTool, args: object): void {
+  let check = checks.get(tool);
+  if (!check) {
+    check = schemas.compile(tool.inputSchema);
+    checks.set(tool, check);
+  }
+  if (!check(args)) throw new Error(`工具参数无效：${schemas.errorsText(check.errors, { dataVar: tool.name })}`);
+}
