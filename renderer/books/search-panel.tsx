@@ -11,7 +11,6 @@ import { keepEnd } from '#shared/text/cut';
 import { moveThrough } from '../controls/menu-keys';
 import { SearchField } from '../controls/search-field';
 import { MinimalCheck } from '../controls/switches';
-import { openWorkspaceTab } from '../state/tab-bridge';
 import { useWorkspaceStore } from '../state/workspace-store';
 
 const CATEGORY_ORDER: readonly SearchCategory[] = ['manuscript', 'outline', 'lore', 'other'];
@@ -148,7 +147,11 @@ function Hit({ hit }: { hit: WorkspaceSearchMatch }) {
   const match = hit.lineText.slice(hit.matchStart, hit.matchEnd);
   const after = withoutColorTags(hit.lineText.slice(hit.matchEnd));
   return (
-    <button type="button" className="hit" onClick={() => void openWorkspaceTab(hit.relPath)}>
+    <button
+      type="button"
+      className="hit"
+      onClick={() => void useWorkspaceStore.getState().jumpToDocumentLocation(hit.relPath, {})}
+    >
       <span className="hit-place" title={path}>
         <FileText className="icon" />
         <span className="cut is-folder">

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { undo } from '@codemirror/commands';
+import { redo, undo } from '@codemirror/commands';
 import { EditorView } from '@codemirror/view';
 import { describe, expect, test, vi } from 'vitest';
 import type { TextOnDemand } from '../state/workspace-store';
@@ -27,7 +27,11 @@ function open(content: string) {
     buffer.content = text;
     sync.follow(buffer);
   };
-  return { view, buffer, hand, type, changeElsewhere };
+  const restore = (text: string) => {
+    sync.restore(text);
+    changeElsewhere(text);
+  };
+  return { view, buffer, hand, type, changeElsewhere, restore };
 }
 
 test.each([
@@ -60,6 +64,20 @@ describe('a change made elsewhere', () => {
     expect(buffer.content).toBe('甲子丙丁');
   });
 
+  test('takes the steps with it whose place it has changed, and leaves the others', () => {
+    const { view, buffer, type, changeElsewhere } = open('第一段。\n第二段。\n第三段。');
+    type(14, '甲');
+    view.dispatch({ changes: { from: 5, to: 8 }, userEvent: 'delete' });
+    type(0, '乙');
+    type(8, '丙');
+    undo(view);
+    changeElsewhere('乙第一段。\n全都另写。\n第三段。甲');
+    redo(view);
+    expect(buffer.content).toBe('乙第一段。\n全都另写。\n丙第三段。甲');
+    for (let step = 0; step < 4; step++) undo(view);
+    expect(buffer.content).toBe('第一段。\n全都另写。\n第三段。甲');
+  });
+
   test('waits for a running composition, and what is written until then joins it', () => {
     const { view, buffer, type, changeElsewhere } = open('甲乙');
     const composing = vi.spyOn(view, 'compositionStarted', 'get').mockReturnValue(true);
@@ -77,4 +95,18 @@ describe('a change made elsewhere', () => {
     vi.useRealTimers();
     expect(view.state.doc.toString()).toBe('子丑甲乙你');
   });
+});
+
+test('an earlier version that was brought back is undone as a whole, and then what was written before it', () => {
+  const { view, buffer, type, restore } = open('雪落了一夜。');
+  type(6, '天亮了。');
+  const written = buffer.content;
+  restore('很久以前的另一稿。');
+  expect(view.state.doc.toString()).toBe('很久以前的另一稿。');
+  type(9, '又写。');
+  const texts = Array.from({ length: 3 }, () => {
+    undo(view);
+    return buffer.content;
+  });
+  expect(texts).toEqual(['很久以前的另一稿。', written, '雪落了一夜。']);
 });

@@ -134,9 +134,9 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
     };
   }, [setOpen, setCurrent, endEditing]);
 
-  const press = (row: TreeRow, keepOthers: boolean) => {
+  const press = (row: TreeRow, keepOthers: boolean, toWrite = true) => {
     selectPressed(row);
-    if (row.node.kind === 'file') return openDocument(row.node);
+    if (row.node.kind === 'file') return openDocument(row.node, { toWrite });
     const isAlone = !keepOthers && (isBookRoot(row, mode) || isTopCategory(row, mode));
     inPlace(row, () => {
       if (isAlone && isBookRoot(row, mode) && !open.has(row.node.id)) followOpenedBook(row.node);
@@ -220,8 +220,10 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
       case 'ArrowLeft':
         return isOpen ? () => setOpen(toggleFolder(open, row, 'keep')) : () => select(row.parent);
       case 'Enter':
-      case ' ':
         return () => press(row, ctrlKey || metaKey);
+      case ' ':
+        // As on the tabs, this shows the document and leaves the keys here.
+        return () => press(row, ctrlKey || metaKey, false);
       case 'F2':
         return () => state.setEditingId(row.node.id);
       case 'Delete':

@@ -57,7 +57,11 @@ export function useForeshadowFeature(pane: EditorPane): EditorFeaturePlugin {
     const isDone = await ask(book);
     const { error } = useForeshadowStore.getState();
     if (!isDone && error) return notify(error);
-    if (isDone) notify(done);
+    if (isDone) {
+      notify(done);
+      // The next word goes behind the passage, not over it.
+      view?.dispatch({ selection: { anchor: view.state.selection.main.to } });
+    }
     close();
   }
 
