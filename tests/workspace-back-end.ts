@@ -103,10 +103,11 @@ export class FakeBackEnd extends HeldBridge {
       this.#files[relPath] = content;
       return { relPath, snapshot: this.snapshot()! };
     },
-    'file:write': ({ relPath, content, expectedHash, workspaceRoot, endsDraft }) => {
+    'file:write': ({ relPath, content, expectedHash, mustBeNew, workspaceRoot, endsDraft }) => {
       this.#check(workspaceRoot);
       const onDisk = this.#files[relPath];
-      if (expectedHash !== undefined && (onDisk === undefined || hash(onDisk) !== expectedHash)) {
+      const isOther = expectedHash !== undefined && (onDisk === undefined || hash(onDisk) !== expectedHash);
+      if (isOther || (mustBeNew && onDisk !== undefined)) {
         throw new Error('CONFLICT: 文件已在其他窗口或外部被修改，请刷新后再保存');
       }
       this.#files[relPath] = content;

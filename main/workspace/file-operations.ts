@@ -41,10 +41,10 @@ export function registerFileCrudIpcHandlers(
       return readWorkspaceFile(access.workspaceRoot, relPath, access);
     },
 
-    'file:write': ({ relPath, content, expectedHash, workspaceRoot, endsDraft }, { pageId }) => {
+    'file:write': ({ relPath, content, expectedHash, mustBeNew, workspaceRoot, endsDraft }, { pageId }) => {
       const access = runtime.resolveFileRequestAccess(pageId, relPath, 'write', workspaceRoot);
       const { restrictToDir, workspaceRoot: root } = access;
-      const written = writeWorkspaceFile(root, relPath, content, { expectedHash, restrictToDir });
+      const written = writeWorkspaceFile(root, relPath, content, { expectedHash, mustBeNew, restrictToDir });
       if (endsDraft) hooks.onDraftSaved(root, written.relPath);
       runtime.selfWriteTracker.record(root, written.relPath, written.contentHash);
       runtime.broadcastWorkspaceChanged([{ type: 'change', relPath: written.relPath, workspaceRoot: root }], pageId);

@@ -67,13 +67,13 @@ export function readWorkspaceFile(workspaceRoot: string, relPath: string, scope:
 
 /**
  * Saves a document. With `expectedHash` it is refused when the file on disk holds another text than
- * the window last saw, or is gone.
+ * the window last saw, or is gone; with `mustBeNew` when there is one.
  */
 export function writeWorkspaceFile(
   workspaceRoot: string,
   relPath: string,
   content: string,
-  { expectedHash, restrictToDir }: Scope & { expectedHash?: string } = {},
+  { expectedHash, mustBeNew, restrictToDir }: Scope & { expectedHash?: string; mustBeNew?: boolean } = {},
 ): FileWriteResult {
   const { realRoot, parts, normalizedRel, targetAbs } = resolveWorkspaceTarget(workspaceRoot, relPath, restrictToDir);
   assertAllowedExtension(parts.at(-1)!);
@@ -82,6 +82,7 @@ export function writeWorkspaceFile(
   }
   const found = statIfThere(targetAbs);
   if (found && !found.isFile()) throw new SandboxError('NOT_A_FILE', `目标路径不是文件: ${normalizedRel}`);
+  if (mustBeNew && found) throw conflict('修改');
   const onDisk = found && readDocumentText(targetAbs, normalizedRel);
   if (typeof expectedHash === 'string') {
     if (onDisk === null) throw conflict('删除或移动');

@@ -100,10 +100,13 @@ test('who turns to another window finds the newest text there', async () => {
   expect(save).toHaveBeenCalledTimes(1);
 });
 
-test('a text that was put back from a draft is left to the writer', async () => {
+test.each([
+  ['that was put back from a draft', { recoveredFromDraft: true }],
+  ['whose file has gone, maybe to another name,', { isGone: true }],
+])('a text %s is left to the writer', async (_, state) => {
   const save = vi.fn(async () => true);
   end = autosave(document, save);
-  change({ content: '一', dirty: true, recoveredFromDraft: true });
+  change({ content: '一', dirty: true, ...state });
   type('一二');
   await vi.advanceTimersByTimeAsync(10_000);
   expect(save).not.toHaveBeenCalled();

@@ -11,6 +11,7 @@ import { headingFoldExtension } from './extensions/heading-folds';
 import { composeOverSelection } from './extensions/input-guard';
 import { livePreviewExtension } from './extensions/live-preview';
 import { beginNextParagraph } from './extensions/next-paragraph';
+import { returningCaret } from './extensions/returning-caret';
 import { typewriterExtension } from './extensions/typewriter';
 import { undoSteps } from './extensions/undo-steps';
 import { words } from './extensions/words';
@@ -18,7 +19,6 @@ import { writerKeymapExtension } from './extensions/writer-keymap';
 import { externalSyncAnnotation } from './external-sync';
 import { KIT_PHRASES } from './kit-phrases';
 import { manuscriptLanguage } from './manuscript-language';
-import { caretReturns } from './view-state';
 
 export { externalSyncAnnotation };
 
@@ -83,7 +83,7 @@ export function createNovelEditorState(params: EditorStateParams): EditorState {
       headingFoldExtension(),
       words(),
       composeOverSelection,
-      caretReturns,
+      returningCaret,
       compartments.indent.of(content.indent),
       compartments.typewriter.of(content.typewriter),
       compartments.plugins.of(params.pluginExtensions ?? []),

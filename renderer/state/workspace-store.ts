@@ -2,7 +2,7 @@ import { create } from 'zustand';
 import { lastTheme } from './page-theme';
 import { clearPendingDockOpens, registerWorkspaceTabOpener } from './tab-bridge';
 import { createBookTabActions, createBookTabTransitions } from './workspace/book-tabs';
-import { createBufferActions } from './workspace/buffers';
+import { createBufferActions, saveUntilClean } from './workspace/buffers';
 import { createEntryActions } from './workspace/entries';
 import { createSessionActions } from './workspace/session';
 import { createTransitions } from './workspace/transitions';
@@ -87,6 +87,9 @@ export const useWorkspaceStore = create<WorkspaceState>()((set, get) => {
     ...createWorkspaceUiActions(set, get),
   };
 });
+
+/** True when all that was typed in the document is on the disk, also what a save under way leaves out. */
+export const saveWholeDocument = (relPath: string) => saveUntilClean(useWorkspaceStore.getState, relPath);
 
 registerWorkspaceTabOpener({
   async prepare(relPath) {

@@ -40,9 +40,10 @@ export class ChapterHistory {
       insert: db.prepare<[TimeMachineSnapshotContent]>(
         `INSERT INTO snapshots VALUES (@id, @relPath, @contentHash, @content, @wordCount, @trigger, @createdAt)`,
       ),
-      prune: db.prepare<[string]>(
-        `DELETE FROM snapshots WHERE rowid IN (SELECT rowid ${OF_CHAPTER} LIMIT -1 OFFSET ${MAX_SNAPSHOTS_PER_CHAPTER})`,
+      times: db.prepare<[string], { rowid: number; createdAt: string }>(
+        `SELECT rowid, created_at AS createdAt ${OF_CHAPTER}`,
       ),
+      drop: db.prepare<[number]>('DELETE FROM snapshots WHERE rowid = ?'),
       list: db.prepare<[string, number], TimeMachineSnapshot>(`SELECT ${FIELDS} ${OF_CHAPTER} LIMIT ?`),
       get: db.prepare<[string], TimeMachineSnapshotContent>(`SELECT ${FIELDS}, content FROM snapshots WHERE id = ?`),
       paths: db.prepare<[], string>('SELECT DISTINCT rel_path FROM snapshots').pluck(),
@@ -68,10 +69,19 @@ export class ChapterHistory {
     this.#db
       .transaction(() => {
         this.#statements.insert.run({ ...snapshot, content });
-        this.#statements.prune.run(relPath);
+        this.#prune(relPath);
       })
       .immediate();
     return snapshot;
+  }
+
+  #prune(relPath: string): void {
+    const versions = this.#statements.times.all(relPath);
+    while (versions.length > MAX_SNAPSHOTS_PER_CHAPTER) {
+      const least = leastMissed(versions.map(({ createdAt }) => Date.parse(createdAt)));
+      this.#statements.drop.run(versions[least]!.rowid);
+      versions.splice(least, 1);
+    }
   }
 
   list(relPath: string, limit: number): TimeMachineSnapshot[] {
@@ -97,6 +107,22 @@ export class ChapterHistory {
   close(): void {
     attempt(() => this.#db.close());
   }
+}
+
+/** So many of the newest versions all stay. */
+const NEWEST_KEPT = 100;
+
+/**
+ * The place of the version to give up, of times from new to old: the one whose loss leaves the smallest gap, so that
+ * the versions reach back for days although each pause in typing makes one. Of a single minute it is the oldest.
+ */
+function leastMissed(times: readonly number[]): number {
+  const oldest = times.length - 1;
+  if (times[NEWEST_KEPT]! - times[oldest]! < 60_000) return oldest;
+  let least = NEWEST_KEPT;
+  const gapWithout = (at: number) => times[at - 1]! - times[at + 1]!;
+  for (let at = least + 1; at < oldest; at++) if (gapWithout(at) < gapWithout(least)) least = at;
+  return least;
 }
 
 /**

@@ -72,10 +72,7 @@ export function createEntryActions(set: SetState, get: GetState): EntryActions {
       entityModalRelPath: move(state.entityModalRelPath),
       compareRelPath: move(state.compareRelPath),
       activeBookId: pickInitialBookId(snapshot, move(state.activeBookId)),
-      // A new list would be offered anew.
-      recoverableDrafts: state.recoverableDrafts.some(({ relPath }) => move(relPath) !== relPath)
-        ? state.recoverableDrafts.map((draft) => ({ ...draft, relPath: move(draft.relPath)! }))
-        : state.recoverableDrafts,
+      recoverableDrafts: state.recoverableDrafts.map((draft) => ({ ...draft, relPath: move(draft.relPath)! })),
     });
     syncRenamedWorkspaceTabsBatch(pairs);
     for (const [relPath, buffer] of Object.entries(shifted.openFiles)) {

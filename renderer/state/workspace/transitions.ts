@@ -134,7 +134,9 @@ export function createTransitions(set: SetState, get: GetState): WorkspaceTransi
 
   async function flushDirtyIfAutoSaveEnabled(): Promise<UnsavedFile[]> {
     if (get().settings?.autoSaveEnabled !== false) {
-      for (const { relPath } of unsavedBuffers(get().openFiles)) await saveUntilClean(get, relPath);
+      for (const { relPath, isGone } of unsavedBuffers(get().openFiles)) {
+        if (!isGone) await saveUntilClean(get, relPath);
+      }
     }
     return buildUnsavedFilesList(get());
   }

@@ -17,7 +17,8 @@ import { DocumentList } from './document-list';
  */
 export function DraftRecoveryModal() {
   const drafts = useWorkspaceStore((state) => state.recoverableDrafts);
-  const [dismissed, setDismissed] = useState<DraftRecoveryEntry[] | null>(null);
+  const offer = drafts.map(({ relPath, updatedAt }) => relPath + updatedAt).join();
+  const [dismissed, setDismissed] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
   const { busy, choose } = useOneChoice<'restore' | 'discard'>();
   const { restoreAllRecoverableDrafts, discardAllRecoverableDrafts } = useWorkspaceStore.getState();
@@ -34,8 +35,8 @@ export function DraftRecoveryModal() {
 
   return (
     <ModalShell
-      open={drafts.length > 0 && drafts !== dismissed}
-      onClose={() => !busy && setDismissed(drafts)}
+      open={drafts.length > 0 && offer !== dismissed}
+      onClose={() => !busy && setDismissed(offer)}
       icon={<Warning className="icon is-warning" />}
       title="检测到上次未保存草稿"
       subtitle="上次退出或异常中断时，系统为您保留了以下尚未写入原稿文件的草稿"
