@@ -1,1 +1,3 @@
+export * from './book-scopes';
+export * from './roots';
 export type { BookKey, KnowledgeBase, ReadScope, ReferenceCard, ReferenceShelf } from './stores';

@@ -4,7 +4,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../tests/temporary-folder';
 import { canonicalizePath } from '../files';
 import { AppSettingsStore } from '../settings';
-import { runStartupKbScopeMigration } from './scopes';
+import { runStartupKbScopeMigration } from './scope-migration';
 
 let folder: string;
 let settingsStore: AppSettingsStore;
