@@ -37,8 +37,8 @@ test('a text without any punctuation has the tokens of its parts, and costs no m
   const words = '灯火照着旧城墙';
   const tokens = tokenizeForIndex(words.repeat(20_000));
   expect(tokens).toEqual(expect.arrayContaining(tokenizeForIndex(words)));
-  expect(tokens.every((token) => token.isWellFormed())).toBe(true);
-  expect(tokenizeForIndex('𠮷'.repeat(5001)).every((token) => token.isWellFormed())).toBe(true);
+  expect(tokens.every((token) => !/\p{Cs}/u.test(token))).toBe(true);
+  expect(tokenizeForIndex('𠮷'.repeat(5001)).every((token) => !/\p{Cs}/u.test(token))).toBe(true);
 }, 5000);
 
 test.each([
