@@ -48,7 +48,7 @@ export interface CliTurnInput extends CliRunInput {
   /** A step whose id is known already replaces the earlier one. */
   onToolStep(step: ToolStep): void;
   /** Decides what the manuscript guard left open. When it fails, the agent is told that the request is cancelled. */
-  onPermissionRequest(request: AcpPermissionRequest): AcpPermissionOutcome | Promise<AcpPermissionOutcome>;
+  onPermissionRequest(request: AcpPermissionRequest): Promise<AcpPermissionOutcome>;
 }
 
 export interface CliExpansionInput extends CliRunInput {

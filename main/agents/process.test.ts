@@ -67,7 +67,11 @@ const MISBEHAVING: [script: string, options: Partial<CliProcessOptions>, message
   ['', { timeoutMs: 3000 }, '命令响应空闲超时（>3s 无输出）'],
   ['setInterval(() => console.log(1), 20);', { timeoutMs: 3000, maxTimeoutMs: 1 }, '命令总执行时间超过上限（>3s）'],
   ['console.log("stop");', { signal: stop.signal, onStdoutChunk: () => stop.abort() }, '操作已取消'],
-  ['(function more() { process.stdout.write("x".repeat(1e6), more); })();', { onStdoutLine() {} }, '单行内容过长'],
+  [
+    '(function more() { process.stdout.write("x".repeat(1e6), more); })();',
+    { onStdoutLine() {} },
+    '命令输出过多，已停止运行',
+  ],
   ['console.log("hello");', { onStdoutChunk: () => expect.fail('refused') }, 'refused'],
 ];
 

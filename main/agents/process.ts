@@ -33,7 +33,8 @@ export const CANCELLED = '操作已取消';
 
 const MAX_STDOUT_CHARS = 512_000;
 const MAX_STDERR_CHARS = 32_000;
-const MAX_LINE_BYTES = 32 * 2 ** 20;
+/** No answer is that long. A tool that prints without end would fill the memory. */
+const MAX_OUTPUT_CHARS = 128 * 2 ** 20;
 
 /**
  * Runs a program to its end. Any exit code is a result. It fails when the program can't be started, is silent or
@@ -81,6 +82,7 @@ export async function streamCliProcess(
     const stdout = new Tail(MAX_STDOUT_CHARS);
     const stderr = new Tail(MAX_STDERR_CHARS);
     const lines = new LineCutter();
+    let printed = 0;
     const passOn = (found: string[]) => {
       for (const line of found) if (!settled) options.onStdoutLine?.(line);
     };
@@ -88,6 +90,8 @@ export async function streamCliProcess(
     const listen = (hear: (chunk: string) => void) => (chunk: string) => {
       if (settled) return;
       idle.refresh();
+      printed += chunk.length;
+      if (printed > MAX_OUTPUT_CHARS) return fail(new Error('命令输出过多，已停止运行'));
       try {
         hear(chunk);
       } catch (error) {
@@ -99,9 +103,7 @@ export async function streamCliProcess(
       listen((chunk) => {
         stdout.add(chunk);
         options.onStdoutChunk?.(chunk);
-        if (!options.onStdoutLine) return;
-        passOn(lines.add(chunk));
-        if (lines.pendingBytes > MAX_LINE_BYTES) fail(new Error('命令输出的单行内容过长，已停止读取'));
+        if (options.onStdoutLine) passOn(lines.add(chunk));
       }),
     );
     child.stderr.on(

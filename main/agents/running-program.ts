@@ -44,6 +44,8 @@ export class RunningProgram {
     this.child.stdin.on('error', () => {});
     if (running.size === 0) process.on('exit', killAll);
     running.add(this);
+    // What it leaves behind could keep the streams open for ever.
+    this.child.once('exit', () => setTimeout(() => this.end(), GRACE_TIME).unref());
     // This event also comes after a failed start.
     this.child.once('close', () => {
       this.isClosed = true;
@@ -55,6 +57,18 @@ export class RunningProgram {
   /** Ends the program and all that it has started. Returns before they have ended. */
   end(): void {
     killChildProcessTree(this.child, () => this.isClosed, OWN_GROUP);
+  }
+
+  /** Ends it as `end` does, and waits until the program itself has ended, but no longer than `patience` (ms). */
+  async close(patience: number): Promise<void> {
+    const { child } = this;
+    child.stdin.end();
+    this.end();
+    if (this.isClosed || child.exitCode !== null || child.signalCode !== null) return;
+    await new Promise<unknown>((resolve) => {
+      child.once('exit', resolve).once('error', resolve);
+      setTimeout(resolve, patience).unref();
+    });
   }
 }
 

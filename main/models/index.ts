@@ -1,6 +1,6 @@
 import type { EngineTurnOptions, EngineTurnResult } from './engine/options';
 
-export { isValidEndpointBaseUrl } from './addresses';
+export { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
 export type { ResolvedConnection } from './connections';
 export type { EngineTool, EngineToolTable, EngineTurnOptions, EngineTurnResult } from './engine/options';
 

@@ -1,0 +1,209 @@
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { mergeModelOptions } from '#shared/cli-models';
+import type { CliInstance, CliProbeResult } from '#shared/records/agents';
+import type { ToolStep } from '#shared/records/assistant';
+import { trimmedText, withoutUndefined } from '#shared/values';
+import { AnswerText } from '../answer-text';
+import type {
+  AcpConnection,
+  CliDriver,
+  CliExpansionInput,
+  CliExpansionResult,
+  CliTurnInput,
+  CliTurnResult,
+} from '../driver';
+import { readyMessage } from '../probe';
+import { expansionPrompt, formatExternalCliPrompt } from '../prompt';
+import { AcpClient, type AcpClientOptions, type AcpHandlers, textOf } from './client';
+import { isAcpAuthError, messageOf } from './error';
+import { type AcpLaunchSpec, buildAcpLaunchSpec, resolveAcpAuthHint } from './launch';
+import { checkAcpManuscriptGuard, selectRejectOutcome } from './manuscript-guard';
+import { type AcpSession, applyAcpModelAndEffort, extractAcpSessionMetadata, forwardAcpUpdate } from './session';
+
+const PROBE_TIMEOUT = 12_000;
+const TURN_TIMEOUT = 600_000;
+const EXPANSION_TIMEOUT = 90_000;
+
+/** An agent that a caller keeps between its turns. */
+interface KeptSession extends AcpSession {
+  /** Until a prompt went out, the agent knows neither the instructions nor the conversation. */
+  isPrompted: boolean;
+}
+
+/** Entries go with their clients. */
+const keptSessions = new WeakMap<AcpConnection, KeptSession>();
+
+/** Runs the agent tools that speak the Agent Client Protocol. */
+export class AcpGenericDriver implements CliDriver {
+  readonly #defaultAuthHint: string;
+
+  constructor(defaultAuthHint = '请在终端先完成对应 CLI 的登录认证后重试。') {
+    this.#defaultAuthHint = defaultAuthHint;
+  }
+
+  async probe(instance: CliInstance, signal?: AbortSignal): Promise<CliProbeResult> {
+    const { id: cliId, command, commandPath, available, customConfig } = instance;
+    const customModels = customConfig?.customModels ?? [];
+    const unknown = { cliId, models: mergeModelOptions([], customModels), defaultModelId: customConfig?.defaultModel };
+    if (!available || !commandPath) {
+      const message = `未检测到 ${command}`;
+      return withoutUndefined({ ...unknown, status: 'not_installed', available: false, commandPath: null, message });
+    }
+    const found = { available: true, commandPath };
+    let client: AcpClient | undefined;
+    let cwd: string | undefined;
+    try {
+      cwd = mkdtempSync(join(tmpdir(), 'qv-acp-probe-'));
+      client = startable(buildAcpLaunchSpec(instance), cwd, {
+        initializeTimeoutMs: PROBE_TIMEOUT,
+        requestTimeoutMs: PROBE_TIMEOUT,
+        onPermissionRequest: ({ options }) => selectRejectOutcome(options),
+      });
+      const { agentInfo } = await client.initialize(signal);
+      const session = extractAcpSessionMetadata((await client.newSession({ signal })).raw);
+      const models = mergeModelOptions(session.models, customModels);
+      return withoutUndefined({
+        ...found,
+        cliId,
+        status: 'ready',
+        models,
+        defaultModelId: session.defaultModelId ?? customConfig?.defaultModel ?? models[0]?.id,
+        version: versionOf(agentInfo),
+        message: readyMessage(models),
+        probedAt: new Date().toISOString(),
+      });
+    } catch (error) {
+      const missesLogin = isAcpAuthError(error, client?.lastStderr ?? '');
+      return withoutUndefined({
+        ...unknown,
+        ...found,
+        status: missesLogin ? 'auth_required' : 'error',
+        message: messageOf(error) || '需要完成登录认证',
+        authHint: missesLogin ? this.#authHint(instance) : undefined,
+        probedAt: new Date().toISOString(),
+      });
+    } finally {
+      await client?.close();
+      if (cwd) await rm(cwd, { recursive: true, force: true }).catch(() => {});
+    }
+  }
+
+  async runChatTurn(input: CliTurnInput): Promise<CliTurnResult> {
+    const { signal } = input;
+    const launch = buildAcpLaunchSpec(input.instance, input.opencodeEnvVars);
+    const handlers = handlersOfTurn(input);
+    const session = (await reusable(input, handlers)) ?? (await this.#startSession(input, launch, handlers));
+    await applyAcpModelAndEffort(session, input);
+    const { client, sessionId } = session;
+    const prompt = session.isPrompted ? input.userPrompt : formatExternalCliPrompt(input);
+    session.isPrompted = true;
+    try {
+      const { text, thought } = await client.prompt(sessionId, prompt, { signal, timeoutMs: TURN_TIMEOUT });
+      return { text, thought };
+    } catch (error) {
+      throw await this.#retired(client, input, error);
+    }
+  }
+
+  async runExpansion(input: CliExpansionInput): Promise<CliExpansionResult> {
+    const { instance, signal, scratchCwd } = input;
+    const chunks = new AnswerText(input.onChunk);
+    const client = startable(buildAcpLaunchSpec(instance, input.opencodeEnvVars), scratchCwd, {
+      onUpdate(_, update) {
+        if (update.sessionUpdate === 'agent_message_chunk') chunks.add(textOf(update));
+      },
+      onPermissionRequest: ({ options }) => selectRejectOutcome(options),
+    });
+    try {
+      await client.initialize(signal);
+      const { sessionId, raw } = await client.newSession({ signal });
+      const { configOptions } = extractAcpSessionMetadata(raw);
+      const model = await applyAcpModelAndEffort({ client, sessionId, configOptions }, input);
+      const prompt = expansionPrompt(input, input.systemPrompt);
+      const { text } = await client.prompt(sessionId, prompt, { signal, timeoutMs: EXPANSION_TIMEOUT });
+      return withoutUndefined({ text: text.trim(), model, provider: instance.id });
+    } catch (error) {
+      throw this.#explained(client, instance, error);
+    } finally {
+      await client.close();
+    }
+  }
+
+  async #startSession(input: CliTurnInput, launch: AcpLaunchSpec, handlers: AcpHandlers): Promise<KeptSession> {
+    const { mcpUrl: url, mcpToken, signal } = input;
+    const client = startable(launch, input.cwd, handlers);
+    try {
+      await client.initialize(signal);
+      const headers = [{ name: 'Authorization', value: `Bearer ${mcpToken}` }];
+      const mcpServers = [{ type: 'http', name: 'quilvane', url, headers }];
+      const { sessionId, raw } = await client.newSession({ mcpServers, signal });
+      const { configOptions } = extractAcpSessionMetadata(raw);
+      const session = { client, sessionId, configOptions, isPrompted: false };
+      keptSessions.set(client, session);
+      input.onAcpClientCreated(client, sessionId);
+      return session;
+    } catch (error) {
+      throw await this.#retired(client, input, error);
+    }
+  }
+
+  /** Closes the agent of a failed turn and returns the error that the writer gets. */
+  async #retired(client: AcpClient, input: CliTurnInput, error: unknown): Promise<unknown> {
+    const explained = this.#explained(client, input.instance, error);
+    await client.close();
+    input.onAcpClientRetired();
+    return explained;
+  }
+
+  #explained(client: AcpClient, instance: CliInstance, error: unknown): unknown {
+    if (!isAcpAuthError(error, client.lastStderr)) return error;
+    return new Error(`${messageOf(error)}（${this.#authHint(instance)}）`);
+  }
+
+  #authHint(instance: CliInstance): string {
+    return resolveAcpAuthHint(instance, this.#defaultAuthHint);
+  }
+}
+
+const startable = (
+  { command, args, env }: AcpLaunchSpec,
+  cwd: string,
+  options: Omit<AcpClientOptions, 'command' | 'args' | 'cwd'>,
+) => new AcpClient({ command, args, env, useExactEnv: true, cwd, ...options });
+
+/** The caller's agent, if it can go on. One that can't is closed. */
+async function reusable(input: CliTurnInput, handlers: AcpHandlers): Promise<KeptSession | null> {
+  const { existingClient, existingSessionId } = input;
+  if (!existingClient) return null;
+  const session = keptSessions.get(existingClient);
+  if (session && existingClient.isRunning && existingSessionId === session.sessionId) {
+    session.client.setHandlers(handlers);
+    return session;
+  }
+  await existingClient.close();
+  input.onAcpClientRetired();
+  return null;
+}
+
+function handlersOfTurn(input: CliTurnInput): AcpHandlers {
+  const steps = new Map<string, ToolStep>();
+  const text = new AnswerText((piece) => input.onDelta(piece));
+  const thought = new AnswerText((piece) => input.onThought(piece));
+  const listeners = {
+    onDelta: (piece: string) => text.add(piece),
+    onThought: (piece: string) => thought.add(piece),
+    onToolStep: (step: ToolStep) => input.onToolStep(step),
+  };
+  return {
+    onUpdate: (_, update) => forwardAcpUpdate(update, steps, listeners),
+    async onPermissionRequest(request) {
+      const answer = checkAcpManuscriptGuard(request, input.bookRoot);
+      return answer.blocked ? answer.outcome : input.onPermissionRequest(request);
+    },
+  };
+}
+
+const versionOf = (agentInfo: unknown) => trimmedText((agentInfo as { version?: unknown } | undefined)?.version);

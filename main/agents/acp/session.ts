@@ -1,0 +1,144 @@
+import type { ReasoningEffort } from '#shared/reasoning-efforts';
+import type { CliModelOption } from '#shared/records/agents';
+import type { ToolStep } from '#shared/records/assistant';
+import { isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
+import { chosenModel } from '../chosen-model';
+import type { CliExpansionInput, CliTurnInput } from '../driver';
+import { type AcpClient, textOf } from './client';
+import { isCancelled, isUnsupportedRpcMethodError, messageOf } from './error';
+import type { Message } from './transport';
+
+/** Something that can be chosen for a session, such as how hard the model thinks. */
+export interface AcpConfigOption {
+  id: string;
+  currentValue?: string;
+  /** Absent when the agent does not list them. */
+  values?: string[];
+}
+
+export interface AcpSessionMetadata {
+  models: CliModelOption[];
+  defaultModelId?: string;
+  configOptions: AcpConfigOption[];
+}
+
+/** A conversation with a running agent. */
+export interface AcpSession {
+  client: AcpClient;
+  sessionId: string;
+  configOptions: AcpConfigOption[];
+}
+
+/** Reads what an agent says of a new session. */
+export function extractAcpSessionMetadata(raw: Message): AcpSessionMetadata {
+  const { currentModelId, availableModels } = isPlainObject(raw.models) ? raw.models : {};
+  const models = new Map<string, CliModelOption>();
+  for (const model of records(availableModels)) {
+    const id = trimmedText(model.modelId) ?? trimmedText(model.id);
+    if (!id || models.has(id)) continue;
+    const description = trimmedText(model.description);
+    models.set(id, withoutUndefined({ id, name: trimmedText(model.name) ?? id, description, source: 'probed' }));
+  }
+  const configOptions = records(raw.configOptions).flatMap((option): AcpConfigOption[] => {
+    const id = trimmedText(option.id);
+    const values = Array.isArray(option.options)
+      ? records(option.options).flatMap(({ value }) => (typeof value === 'string' && value ? [value] : []))
+      : undefined;
+    return id ? [withoutUndefined({ id, currentValue: trimmedText(option.currentValue), values })] : [];
+  });
+  const modelOption = configOptions.find(({ id, currentValue }) => /^model(_id)?$/.test(id) && currentValue);
+  const defaultModelId = trimmedText(currentModelId) ?? modelOption?.currentValue;
+  const listed = [...models.values()];
+  if (defaultModelId && !models.has(defaultModelId)) {
+    listed.unshift({ id: defaultModelId, name: defaultModelId, source: 'probed' });
+  }
+  return withoutUndefined({ models: listed, defaultModelId, configOptions });
+}
+
+const records = (value: unknown) => (Array.isArray(value) ? value.filter(isPlainObject) : []);
+
+/**
+ * Tells the agent which model to use and how hard it should think. Returns the model when the agent has taken it.
+ * Agents that can't be told go on with their own choice.
+ */
+export async function applyAcpModelAndEffort(
+  { client, sessionId, configOptions }: AcpSession,
+  input: CliTurnInput | CliExpansionInput,
+): Promise<string | undefined> {
+  const { model, effort } = chosenModel(input);
+  let applied: string | undefined;
+  if (model) {
+    try {
+      await client.setModel(sessionId, model, input.signal);
+      applied = model;
+    } catch (error) {
+      if (isCancelled(error)) throw error;
+      if (!isUnsupportedRpcMethodError(error)) {
+        throw new Error(`外部工具（${input.instance.name}）拒绝切换模型「${model}」：${messageOf(error)}`);
+      }
+    }
+  }
+  const option = configOptions.find(({ id }) => EFFORT_OPTION.test(id));
+  const value = option && effort && resolveAcpEffortConfigValue(option, effort);
+  if (value) await client.setConfigOption(sessionId, option.id, value, input.signal).catch(() => {});
+  return applied;
+}
+
+const EFFORT_OPTION = /^(reasoning_effort|effort|thinking_level|thought_level|thinking)$/i;
+
+/** What agents may call an effort that they don't know by our name. */
+const SUBSTITUTES: Partial<Record<ReasoningEffort, readonly string[]>> = {
+  off: ['off', 'none', 'disabled'],
+  xhigh: ['max', 'high'],
+  max: ['xhigh', 'high'],
+  ultra: ['max', 'xhigh', 'high'],
+};
+
+/** Of several values that would do, the agent's first one is taken. */
+export function resolveAcpEffortConfigValue(
+  { values = [] }: Pick<AcpConfigOption, 'values'>,
+  effort: ReasoningEffort,
+): string | undefined {
+  if (values.length === 0) return effort === 'off' ? undefined : effort;
+  return (
+    values.find((value) => value.toLowerCase() === effort) ??
+    values.find((value) => SUBSTITUTES[effort]?.includes(value.toLowerCase()))
+  );
+}
+
+/** Where the news of a turn go. */
+export interface TurnListeners {
+  onDelta(text: string): void;
+  onThought(text: string): void;
+  onToolStep(step: ToolStep): void;
+}
+
+/** `stepsById` holds the steps of this turn, because an agent repeats only what has changed. */
+export function forwardAcpUpdate(update: Message, stepsById: Map<string, ToolStep>, listeners: TurnListeners): void {
+  const { sessionUpdate, toolCallId } = update;
+  const text = textOf(update);
+  if (sessionUpdate === 'agent_message_chunk' && text) listeners.onDelta(text);
+  if (sessionUpdate === 'agent_thought_chunk' && text) listeners.onThought(text);
+  if (sessionUpdate !== 'tool_call' && sessionUpdate !== 'tool_call_update') return;
+  if (typeof toolCallId !== 'string' || !toolCallId) return;
+  const step = toolStepOf(toolCallId, update, stepsById.get(toolCallId));
+  stepsById.set(toolCallId, step);
+  listeners.onToolStep(step);
+}
+
+function toolStepOf(id: string, { kind, title, locations, status }: Message, previous?: ToolStep): ToolStep {
+  return withoutUndefined({
+    id,
+    tool: textIn(kind) ?? previous?.tool ?? 'acp_tool',
+    label: textIn(title) ?? previous?.label ?? '执行工具',
+    targetPath: textIn(records(locations)[0]?.path) ?? previous?.targetPath,
+    status: typeof status === 'string' ? (STATUS.get(status) ?? 'running') : (previous?.status ?? 'running'),
+  });
+}
+
+const STATUS = new Map<string, ToolStep['status']>([
+  ['completed', 'done'],
+  ['failed', 'error'],
+]);
+
+const textIn = (value: unknown) => (typeof value === 'string' && value ? value : undefined);

@@ -1,0 +1,69 @@
+import type { ToolStep } from '#shared/records/assistant';
+import { AnswerText } from '../answer-text';
+import type { CliTurnResult } from '../driver';
+import { CLAUDE_AUTH_HINT } from '../logins';
+import { type CliProcessOptions, streamCliProcess } from '../process';
+import { parseClaudeStreamJsonLine } from './stream-json';
+import { ThoughtStream } from './thoughts';
+
+export interface ClaudeRun extends Required<Pick<CliProcessOptions, 'cwd' | 'env' | 'signal' | 'timeoutMs'>> {
+  command: string;
+  args: readonly string[];
+  prompt: string;
+  onDelta(text: string): void;
+  onThought?(text: string): void;
+  onToolStep?(step: ToolStep): void;
+}
+
+/**
+ * Runs the tool once. It may stream its answer, tell it message by message, or only at the end. The first of these
+ * that comes is what counts, because the others repeat it.
+ */
+export async function executeClaudeStream(run: ClaudeRun): Promise<CliTurnResult> {
+  const { command, args, cwd, env, signal, timeoutMs, prompt, onToolStep } = run;
+  const streamed = new AnswerText(run.onDelta);
+  const thoughts = new ThoughtStream(run.onThought);
+  const messages: string[] = [];
+  const steps = new Map<string, ToolStep>();
+  let resultText = '';
+  let streamError: string | undefined;
+
+  const tell = (step: ToolStep) => {
+    steps.set(step.id, step);
+    onToolStep?.(step);
+  };
+  const onStdoutLine = (text: string) => {
+    const line = parseClaudeStreamJsonLine(text);
+    if (line.error !== undefined) {
+      streamError = line.error;
+      return;
+    }
+    thoughts.add(line);
+    if (line.textDelta) streamed.add(line.textDelta);
+    if (line.snapshotText) addSnapshot(messages, line.snapshotText);
+    resultText = line.resultText ?? resultText;
+    line.toolSteps?.forEach(tell);
+    const { toolResult } = line;
+    const step = toolResult && steps.get(toolResult.id);
+    if (step) tell({ ...step, status: toolResult.isError ? 'error' : 'done' });
+  };
+
+  const options = { cwd, env, signal, timeoutMs, stdinText: prompt, onStdoutLine };
+  const { exitCode, stderr } = await streamCliProcess(command, args, options);
+  if (streamError !== undefined) throw explained(streamError);
+  if (exitCode !== 0) throw explained(stderr.trim() || `claude 退出码 ${exitCode}`);
+  if (!streamed.text) streamed.add(messages.join('\n\n').trim() || resultText.trim());
+  return { text: streamed.text.trim(), thought: thoughts.text.trim() };
+}
+
+/** A message that grows is told again from its beginning. */
+function addSnapshot(messages: string[], text: string): void {
+  const last = messages.at(-1);
+  if (last !== undefined && text.startsWith(last)) messages[messages.length - 1] = text;
+  else messages.push(text);
+}
+
+function explained(message: string): Error {
+  const missesLogin = /authentication|not logged in|401|login/i.test(message);
+  return new Error(missesLogin ? `${message}（${CLAUDE_AUTH_HINT}）` : message);
+}

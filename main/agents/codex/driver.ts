@@ -1,0 +1,78 @@
+import type { CliInstance, CliProbeResult } from '#shared/records/agents';
+import { withoutUndefined } from '#shared/values';
+import { chosenModel } from '../chosen-model';
+import type { CliDriver, CliExpansionInput, CliExpansionResult, CliTurnInput, CliTurnResult } from '../driver';
+import { buildExternalCliEnv } from '../environment';
+import type { Environment } from '../executables';
+import { CODEX_AUTH_HINT, hasCodexAuth } from '../logins';
+import { probeCliWithLogin } from '../probe';
+import { expansionPrompt, formatExternalCliPrompt } from '../prompt';
+import { probeCodexAppServerModels } from './models';
+import { executeCodexJsonl } from './run';
+
+const READ_ONLY_RUN = ['exec', '--json', '--sandbox', 'read-only'];
+
+/** Runs Codex once for each answer, with the conversation in the prompt. */
+export class CodexCliDriver implements CliDriver {
+  readonly #env: Environment;
+
+  constructor(env: Environment = process.env) {
+    this.#env = env;
+  }
+
+  async probe(instance: CliInstance, signal?: AbortSignal): Promise<CliProbeResult> {
+    const env = this.#envOf(instance);
+    return probeCliWithLogin(
+      instance,
+      {
+        command: 'codex',
+        env,
+        isLoggedIn: hasCodexAuth(env),
+        authHint: CODEX_AUTH_HINT,
+        loggedOutMessage: '已安装 Codex CLI，但尚未检测到登录态（~/.codex/auth.json）',
+        readyMessage: '已就绪（未探测到模型列表，可手动输入模型）',
+        probeModels: (commandPath) => probeCodexAppServerModels(commandPath, env, signal),
+      },
+      signal,
+    );
+  }
+
+  async runChatTurn(input: CliTurnInput): Promise<CliTurnResult> {
+    const { instance, cwd, signal, mcpUrl, mcpToken, onDelta, onThought, onToolStep } = input;
+    const args = [
+      ...[...READ_ONLY_RUN, '--skip-git-repo-check'],
+      ...['-c', `mcp_servers.quilvane.url=${JSON.stringify(mcpUrl)}`],
+      ...['-c', 'mcp_servers.quilvane.bearer_token_env_var="QUILVANE_CODEX_MCP_TOKEN"'],
+      ...modelArgs(input)[1],
+    ];
+    const env = this.#envOf(instance, { QUILVANE_CODEX_MCP_TOKEN: mcpToken });
+    const prompt = formatExternalCliPrompt(input);
+    const run = { command: commandOf(instance), args, cwd, env, prompt, signal, timeoutMs: 180_000 };
+    return executeCodexJsonl({ ...run, onDelta, onThought, onToolStep });
+  }
+
+  async runExpansion(input: CliExpansionInput): Promise<CliExpansionResult> {
+    const { instance, scratchCwd: cwd, signal, onChunk: onDelta } = input;
+    const [model, choice] = modelArgs(input);
+    const args = [...READ_ONLY_RUN, '--ephemeral', '--skip-git-repo-check', '-c', 'mcp_servers={}', ...choice];
+    const prompt = expansionPrompt(input, input.systemPrompt);
+    const run = { command: commandOf(instance), args, cwd, env: this.#envOf(instance), prompt, signal };
+    const { text } = await executeCodexJsonl({ ...run, timeoutMs: 90_000, onDelta });
+    return withoutUndefined({ text, model, provider: instance.id });
+  }
+
+  #envOf({ customConfig }: CliInstance, extra?: Environment): Record<string, string> {
+    return buildExternalCliEnv(this.#env, { ...customConfig?.envVars, ...extra });
+  }
+}
+
+function commandOf({ commandPath }: CliInstance): string {
+  if (!commandPath) throw new Error('未检测到 codex 可执行文件');
+  return commandPath;
+}
+
+function modelArgs(input: CliTurnInput | CliExpansionInput): [model: string | undefined, args: string[]] {
+  const { model, effort } = chosenModel(input);
+  const isSent = effort && effort !== 'off';
+  return [model, [...(model ? ['-m', model] : []), ...(isSent ? ['-c', `model_reasoning_effort=${effort}`] : [])]];
+}

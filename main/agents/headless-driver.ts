@@ -1,0 +1,106 @@
+import { mergeModelOptions } from '#shared/cli-models';
+import type { CliInstance, CliProbeResult } from '#shared/records/agents';
+import { CLI_DEFAULT_MODEL_ID } from '#shared/records/settings';
+import { trimmedText, withoutUndefined } from '#shared/values';
+import type { CliDriver, CliExpansionInput, CliExpansionResult, CliTurnInput, CliTurnResult } from './driver';
+import { buildExternalCliEnv } from './environment';
+import { HeadlessOutput } from './headless-output';
+import { askVersion, readyMessage } from './probe';
+import { type CliProcessOptions, streamCliProcess } from './process';
+import { expansionPrompt, formatExternalCliPrompt } from './prompt';
+
+/** Runs the tools that the writer has added and that read a prompt and print an answer. */
+export class HeadlessTemplateDriver implements CliDriver {
+  async probe(instance: CliInstance, signal?: AbortSignal): Promise<CliProbeResult> {
+    const { id: cliId, available, command, commandPath, customConfig } = instance;
+    const models = mergeModelOptions([], customConfig?.customModels);
+    const known = { cliId, models, defaultModelId: customConfig?.defaultModel ?? models[0]?.id };
+    if (!available || !commandPath) {
+      const message = `未检测到 ${command}`;
+      return withoutUndefined({ ...known, status: 'not_installed', available: false, commandPath: null, message });
+    }
+    const env = buildExternalCliEnv(process.env, customConfig?.envVars);
+    // Such a tool need not know this option, so whatever it answers it counts as ready.
+    const answer = await askVersion(commandPath, env, 5000, signal).catch(() => null);
+    return withoutUndefined({
+      ...known,
+      status: 'ready',
+      available: true,
+      commandPath,
+      version: answer?.version,
+      message: answer ? readyMessage(models, '已就绪（非交互 CLI）') : '已检测到可执行文件',
+      probedAt: new Date().toISOString(),
+    });
+  }
+
+  async runChatTurn(input: CliTurnInput): Promise<CliTurnResult> {
+    const { instance, systemPrompt, historyMessages, userPrompt, cwd, onDelta } = input;
+    const template = instance.customConfig?.args ?? [];
+    const separate = takesSystemPrompt(template);
+    const prompt = formatExternalCliPrompt({
+      systemPrompt: separate ? undefined : systemPrompt,
+      historyMessages,
+      userPrompt,
+    });
+    return { text: await execute(input, template, prompt, { cwd, timeoutMs: 180_000, onDelta }), thought: '' };
+  }
+
+  async runExpansion(input: CliExpansionInput): Promise<CliExpansionResult> {
+    const { instance, systemPrompt, scratchCwd: cwd, onChunk: onDelta } = input;
+    const { args = [], expansionArgs = [] } = instance.customConfig ?? {};
+    const template = expansionArgs.length > 0 ? expansionArgs : args;
+    const prompt = expansionPrompt(input, takesSystemPrompt(template) ? undefined : systemPrompt);
+    const text = await execute(input, template, prompt, { cwd, timeoutMs: 90_000, onDelta });
+    return withoutUndefined({ text, model: explicitModel(input.modelId), provider: instance.id });
+  }
+}
+
+const takesSystemPrompt = (template: readonly string[]) => template.some((arg) => arg.includes('{{system}}'));
+
+const explicitModel = (modelId: string) => {
+  const model = trimmedText(modelId);
+  return model === CLI_DEFAULT_MODEL_ID ? undefined : model;
+};
+
+/** Puts prompt, instructions and model into the arguments. An option for the model goes when the tool chooses it. */
+export function resolveHeadlessArgs(
+  rawArgs: readonly string[],
+  tokens: { prompt: string; system: string; model: string | undefined },
+): string[] {
+  const args: string[] = [];
+  for (const [at, arg] of rawArgs.entries()) {
+    if (!tokens.model && arg === '{{model}}') {
+      if (/^(-m|--model)$/i.test(rawArgs[at - 1] ?? '')) args.pop();
+    } else if (tokens.model || !/^(-m|--model)=\{\{model\}\}$/i.test(arg)) {
+      // In one go, so that nothing in the writer's own text is replaced.
+      args.push(arg.replace(/\{\{(prompt|system|model)\}\}/g, (_, name: keyof typeof tokens) => tokens[name] ?? ''));
+    }
+  }
+  return args;
+}
+
+type Run = Required<Pick<CliProcessOptions, 'cwd' | 'timeoutMs'>> & { onDelta(text: string): void };
+
+async function execute(
+  { instance, modelId, systemPrompt, signal }: CliTurnInput | CliExpansionInput,
+  template: readonly string[],
+  prompt: string,
+  { cwd, timeoutMs, onDelta }: Run,
+): Promise<string> {
+  const { commandPath, name, customConfig } = instance;
+  if (!commandPath) throw new Error(`未检测到 ${name} 可执行文件`);
+  const args = resolveHeadlessArgs(template, { prompt, system: systemPrompt, model: explicitModel(modelId) });
+  const output = new HeadlessOutput(onDelta);
+  const { exitCode, stderr } = await streamCliProcess(commandPath, args, {
+    cwd,
+    timeoutMs,
+    signal,
+    env: buildExternalCliEnv(process.env, customConfig?.envVars),
+    stdinText: template.some((arg) => arg.includes('{{prompt}}')) ? undefined : prompt,
+    onStdoutChunk: (chunk) => output.add(chunk),
+  });
+  const text = output.end();
+  if (output.error !== undefined) throw new Error(output.error);
+  if (exitCode !== 0) throw new Error(stderr.trim() || `外部 CLI 退出码 ${exitCode}`);
+  return text;
+}
