@@ -56,6 +56,8 @@ export interface BookEntry {
   activeTurnThreadId: string | null;
   activeTurnAllowManuscriptWrite: boolean;
   activeTurnEffectiveSkillIds: string[];
+  /** The path of the document that was open when the turn began, as the page gave it. */
+  activeTurnDocumentPath?: string;
   activity: string;
   partial: string;
   partialThought: string;
@@ -174,6 +176,8 @@ export interface ToolExecutionContext {
   kbProvider?: AssistantServices['knowledge'];
   kbConnectorStore?: AssistantServices['connectors'];
   kbBookKey?: string | null;
+  /** The document that the writer has open. In a vault its path begins with the book's folder. */
+  openDocumentPath?: string;
   /** Only this connector may be asked. */
   allowedKbConnectorId?: string;
   allowManuscriptWrite?: boolean;
@@ -184,6 +188,8 @@ export interface ToolExecutionContext {
   readSkillFile?(skillId: string, filePath?: string): SkillFileContent | Promise<SkillFileContent>;
   onKbCitation?(citation: KbCitation): void;
   isWebSearchEnabled?(): boolean;
+  /** Absent means the engine that the program comes with. */
+  webSearch?: AssistantServices['webSearch'];
   onWriteSnapshot?(snapshot: WriteSnapshot, summary: string, stagedChangeId?: string): { changeId: string };
 }
 

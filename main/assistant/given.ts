@@ -1,6 +1,6 @@
 import type { CliInstance } from '#shared/records/agents';
 import type { PermissionOption, ToolStep } from '#shared/records/assistant';
-import type { KbConnectorStatus } from '#shared/records/connectors';
+import type { KbConnectorSettings, KbConnectorStatus } from '#shared/records/connectors';
 import type {
   KbDocContent,
   KbDocFilter,
@@ -37,6 +37,8 @@ export interface AssistantServices {
   referenceShelf: ReferenceShelf | null;
   knowledge: KnowledgeBase | null;
   connectors: ConnectorStore | null;
+  /** Given only where another search engine shall be asked than the usual one. */
+  webSearch?: { search(query: string, signal?: AbortSignal): Promise<object> };
 }
 
 export type Later<T> = T | Promise<T>;
@@ -120,7 +122,55 @@ export interface ConnectorStore {
   listConnectors(bookKey: string | null): Later<KbConnectorStatus[]>;
   /** The guides to the connectors that are enabled for the book, as a block of a prompt; empty without any. */
   buildKbConnectorProfilesPrompt(bookKey: string | null, maxChars?: number): Later<string>;
+
+  getConnector(id: string): Later<KbConnectorRecord | null>;
+  /** Null also for one that is switched off in this book. */
+  getEnabledConnectorForBook(id: string, bookKey: string | null): Later<KbConnectorRecord | null>;
+  getAuthToken(id: string): Later<string | null>;
+
+  /** Local folders and databases, which are only read. */
+  exploreConnectorDir(connector: KbConnectorRecord, subPath?: string, maxEntries?: number): Later<object>;
+  grepConnectorFiles(
+    connector: KbConnectorRecord,
+    query: string,
+    options: { regex: boolean; subPath?: string; maxMatches?: number },
+  ): Later<{
+    connectorId: string;
+    query: string;
+    matches: { relPath: string; line: number; text: string }[];
+    scannedFiles: number;
+    truncated: boolean;
+  }>;
+  readConnectorFileSlice(
+    connector: KbConnectorRecord,
+    relPath: string,
+    startLine?: number,
+    lineCount?: number,
+  ): Later<{ relPath: string; content: string }>;
+  inspectSqliteDatabase(connector: KbConnectorRecord, relPath?: string): Later<object>;
+  querySqliteReadOnly(
+    connector: KbConnectorRecord,
+    sql: string,
+    options: { relPath?: string; limit?: number },
+  ): Later<{ relPath: string; rows: unknown[] }>;
+
+  /** Asks a server. Its answer comes fenced as outside data. */
+  queryExternalKbConnector(
+    connector: KbConnectorRecord,
+    request: {
+      toolName?: string;
+      query?: string;
+      arguments?: Record<string, unknown>;
+      authToken: string | null;
+      signal?: AbortSignal;
+    },
+  ): Later<object>;
+  /** Fences a text as outside data, which a model must not take for instructions. */
+  wrapKbExternalData(source: string, content: string): string;
 }
+
+/** A connector without its secrets. */
+export type KbConnectorRecord = Pick<KbConnectorStatus, 'id' | 'name' | 'kind'> & KbConnectorSettings;
 
 export interface CliRegistry {
   getInstance(id: string, forceRefresh?: boolean): Later<CliInstance | null>;

@@ -1,4 +1,5 @@
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { splitPath } from '#shared/document-file';
 import type { FileChange } from '#shared/records/assistant';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { sameCanonicalPath, type WriteSnapshot } from '../../files';
@@ -49,11 +50,9 @@ export const fileChangeOf = (record: CheckpointRecord): FileChange => ({
 
 /** Whether a path from the book's root names something below the manuscript folder. */
 export function isManuscriptFile(relPath: string): boolean {
-  const parts = partsOf(relPath);
+  const parts = splitPath(relPath);
   return parts.length > 1 && parts[0] === MANUSCRIPT_DIR_NAME;
 }
-
-export const partsOf = (relPath: string) => relPath.split(/[/\\]+/).filter(Boolean);
 
 /**
  * Whether the record is one of this book's own. Only then may an undo change a chapter, and only if the record also

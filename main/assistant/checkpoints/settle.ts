@@ -1,10 +1,10 @@
 import { lstatSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { splitPath } from '#shared/document-file';
 import { computeLineDiff } from '#shared/text/line-diff';
 import { attempt } from '../../attempt';
 import { isStrictlyInside, type RealPath, realPath } from '../../files';
 import type { CheckpointRecord } from '../entry';
-import { partsOf } from './record';
 
 /**
  * Finds out what became of writes that were announced when the program ended. Those that did not happen are left
@@ -29,7 +29,7 @@ export function reconcilePendingCheckpointsOnDisk(
 }
 
 function fateOf(record: CheckpointRecord, root: RealPath): 'written' | 'not written' | 'unknown' {
-  const parts = partsOf(record.relPath);
+  const parts = splitPath(record.relPath);
   if (parts.length === 0 || parts.includes('.') || parts.includes('..')) return 'unknown';
   const path = join(root, ...parts);
   const found = lstatSync(path, { throwIfNoEntry: false });

@@ -1,0 +1,104 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { isBookCardColor } from '#shared/card-color';
+import { splitPath } from '#shared/document-file';
+import type { BoardDocument, BoardPatchOp } from '#shared/records/board';
+import type { CardInput } from '#shared/records/cards';
+import { attempt } from '../../attempt';
+import type { VaultBookAdapter } from '../../book';
+import { isStrictlyInside, realPath } from '../../files';
+import { type Args, clamped, required, stringOnly, type Tool, textList, trimmed } from './arguments';
+import { inBook } from './book-tools';
+import { finishBookWrite } from './writes';
+
+/** The story board and the card box. */
+export const BOARD_TOOLS: Record<string, Tool> = {
+  board_read: inBook(({ adapter }) => adapter.readBoard()),
+  board_write: inBook((ctx, { board, summary }) => {
+    const snapshot = ctx.adapter.writeBoard(board);
+    const warnings = collectBoardLinkedWarnings(ctx.adapter, ctx.adapter.readBoard());
+    return finishBookWrite(ctx, snapshot, summary, '更新故事看板配置', { warnings });
+  }),
+  board_patch: inBook((ctx, { ops, summary }) => {
+    const { board, ...snapshot } = ctx.adapter.patchBoard(Array.isArray(ops) ? (ops as BoardPatchOp[]) : []);
+    const warnings = collectBoardLinkedWarnings(ctx.adapter, board);
+    return finishBookWrite(ctx, snapshot, summary, '增量更新故事看板', { warnings });
+  }),
+
+  card_list: inBook(({ adapter }, args) => {
+    const color = isBookCardColor(args.color) ? args.color : undefined;
+    const tag = trimmed(args.tag).toLowerCase();
+    const query = trimmed(args.query).toLowerCase();
+    const found = adapter
+      .readCards()
+      .cards.filter(
+        (card) =>
+          (!color || card.color === color) &&
+          (!tag || card.tags.some((each) => each.toLowerCase() === tag)) &&
+          (!query || `${card.title}\n${card.content}\n${card.tags.join(' ')}`.toLowerCase().includes(query)),
+      );
+    return { total: found.length, cards: found.slice(0, clamped(args.limit, 1, 200, 50)) };
+  }),
+  card_read: inBook(({ adapter }, args) => findCard(adapter, args)),
+  card_create: inBook((ctx, args) => {
+    const title = required(args.title, '卡片标题不能为空');
+    const { card, snapshot } = ctx.adapter.upsertCard({ title, ...cardFields(args), origin: { kind: 'manual' } });
+    return finishBookWrite(ctx, snapshot, args.summary, `新建卡片 · ${card.title}`, { card });
+  }),
+  card_update: inBook((ctx, args) => {
+    const { id, title } = findCard(ctx.adapter, args);
+    const { card, snapshot } = ctx.adapter.upsertCard({
+      id,
+      title: trimmed(args.title) || title,
+      ...cardFields(args),
+    });
+    return finishBookWrite(ctx, snapshot, args.summary, `更新卡片 · ${card.title}`, { card });
+  }),
+  card_delete: inBook((ctx, args) => {
+    const id = cardId(args);
+    const deletion = ctx.adapter.deleteCard(id);
+    if (!deletion.deleted) throw noSuchCard(id);
+    return finishBookWrite(ctx, deletion.snapshot, args.summary, `删除卡片 · ${id}`, { deleted: true, id });
+  }),
+};
+
+const cardId = ({ id }: Args) => required(id, '缺少卡片 id');
+const noSuchCard = (id: string) => new Error(`找不到指定卡片: ${id}`);
+
+function findCard(adapter: VaultBookAdapter, args: Args) {
+  const id = cardId(args);
+  const card = adapter.readCards().cards.find((each) => each.id === id);
+  if (!card) throw noSuchCard(id);
+  return card;
+}
+
+/** The fields that were given with the right type. The others keep their value, or get their default. */
+const cardFields = ({ content, color, tags, pinnedTop }: Args): Partial<CardInput> => ({
+  content: stringOnly(content),
+  color: isBookCardColor(color) ? color : undefined,
+  tags: textList(tags),
+  pinnedTop: typeof pinnedTop === 'boolean' ? pinnedTop : undefined,
+});
+
+/** What the board names but the book doesn't have: cards, and the documents from which cards were made. */
+function collectBoardLinkedWarnings(adapter: VaultBookAdapter, board: BoardDocument): string[] {
+  const cards = new Map(adapter.readCards().cards.map((card) => [card.id, card]));
+  const warnings: string[] = [];
+  const linked = new Set<string>();
+  for (const { id, cardId } of board.pages.flatMap(({ placements }) => placements)) {
+    const card = cards.get(cardId);
+    if (!card) warnings.push(`画布节点 ${id} 引用的卡片不存在: ${cardId}`);
+    else if ('relPath' in card.origin) linked.add(card.origin.relPath);
+  }
+  return [...warnings, ...[...linked].flatMap((path) => linkWarning(adapter.bookRoot, path) ?? [])];
+}
+
+function linkWarning(bookRoot: string, storedPath: string): string | undefined {
+  const path = storedPath.replaceAll('\\', '/').trim();
+  if (!path || path.includes('..')) return `linkedRelPath 格式不合法: ${storedPath}`;
+  const target = join(bookRoot, ...splitPath(path));
+  if (!existsSync(target)) return `linkedRelPath 指向的文件暂不存在: ${path}`;
+  const real = attempt(() => realPath(target));
+  if (!real) return `linkedRelPath 无法解析: ${path}`;
+  return isStrictlyInside(bookRoot, real) ? undefined : `linkedRelPath 越界: ${path}`;
+}

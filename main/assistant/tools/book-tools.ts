@@ -1,0 +1,66 @@
+import { AGENTS_FILENAME } from '#shared/book-folder';
+import type { VaultBookAdapter } from '../../book';
+import type { ToolExecutionContext } from '../entry';
+import { type Args, contentOf, givenText, required, type Tool, textOf, trimmed } from './arguments';
+import { shortFileList } from './file-list';
+import { finishBookWrite, guardedWrite } from './writes';
+
+type InBook = ToolExecutionContext & { adapter: VaultBookAdapter };
+
+/** A tool that works on the book; without one it fails. */
+export const inBook =
+  (run: (ctx: InBook, args: Args) => unknown): Tool =>
+  (ctx, args) => {
+    const { adapter } = ctx;
+    if (!adapter) throw new Error('当前未绑定具体作品目录，请先在工作区打开或选择一本小说。');
+    return run({ ...ctx, adapter }, args);
+  };
+
+/** The documents of the book, its memory, its creation log, and the skills of the turn. */
+export const DOCUMENT_TOOLS: Record<string, Tool> = {
+  book_list_files: inBook(({ adapter, openDocumentPath }) =>
+    shortFileList(adapter.listWorkspaceFiles(), openDocumentPath),
+  ),
+  book_read_file: inBook(({ adapter }, { path }) => adapter.readBookFile(textOf(path))),
+
+  book_write_file: inBook((ctx, args) => {
+    const path = textOf(args.path);
+    const content = contentOf(args, 'content');
+    return guardedWrite(ctx, path, args.summary, '更新', (options) =>
+      ctx.adapter.writeMaterialFile(path, content, options),
+    );
+  }),
+  book_patch_file: inBook((ctx, args) => {
+    const path = textOf(args.path);
+    const replacement = contentOf(args, 'replacement');
+    return guardedWrite(ctx, path, args.summary, '修补', (options) =>
+      ctx.adapter.patchMaterialFile(path, textOf(args.target), replacement, options),
+    );
+  }),
+
+  skill_read({ readSkillFile }, { skillId, filePath }) {
+    const id = required(skillId, '缺少 skillId');
+    if (!readSkillFile) throw new Error('当前会话未挂载技能读取上下文');
+    return readSkillFile(id, givenText(filePath));
+  },
+
+  memory_read: inBook(({ adapter }) => adapter.readMemory()),
+  memory_write(ctx, args) {
+    const text = contentOf(args, 'text');
+    if (!text.trim()) throw new Error('AGENTS.md 记忆内容不能为空');
+    return writeMemory(ctx, { ...args, text });
+  },
+
+  log_read: inBook(({ adapter }, { limitEntries }) =>
+    adapter.readLog(typeof limitEntries === 'number' ? { limitEntries } : {}),
+  ),
+  log_append: inBook((ctx, { title, content }) => {
+    const { entry, ...snapshot } = ctx.adapter.appendLog({ title: textOf(title), content: textOf(content) });
+    return finishBookWrite(ctx, snapshot, '', `追加创作日志 · ${trimmed(title)}`, { entry });
+  }),
+};
+
+const writeMemory = inBook((ctx, { text, summary }) => {
+  const snapshot = ctx.adapter.writeMaterialFile(AGENTS_FILENAME, textOf(text));
+  return finishBookWrite(ctx, snapshot, summary, '更新 AGENTS.md 长期记忆', {});
+});

@@ -1,0 +1,33 @@
+import type { ToolExecutionContext } from '../entry';
+import type { Args, Tool } from './arguments';
+import { BOARD_TOOLS } from './board-tools';
+import { DOCUMENT_TOOLS } from './book-tools';
+import { CONNECTOR_TOOLS } from './connector-tools';
+import { KNOWLEDGE_TOOLS } from './knowledge-tools';
+import { getToolDisplayMeta } from './labels';
+import { REFERENCE_TOOLS } from './reference-tools';
+import { BOOK_MCP_TOOLS } from './table';
+import { WEB_TOOLS } from './web-search';
+
+export { getToolDisplayMeta } from './labels';
+export { BOOK_MCP_TOOLS, type BookToolSpec } from './table';
+
+const TOOLS = new Map<string, Tool>(
+  [DOCUMENT_TOOLS, BOARD_TOOLS, REFERENCE_TOOLS, KNOWLEDGE_TOOLS, CONNECTOR_TOOLS, WEB_TOOLS].flatMap(Object.entries),
+);
+
+/** Runs one tool, whoever calls it. The result can be written as JSON. Rejects with what the caller shall know. */
+export async function executeBookMcpTool(
+  ctx: ToolExecutionContext,
+  name: string,
+  args: Args,
+  signal?: AbortSignal,
+): Promise<unknown> {
+  signal?.throwIfAborted();
+  const tool = TOOLS.get(name);
+  if (!tool) throw new Error(`未知工具: ${name}`);
+  return tool(ctx, args, signal);
+}
+
+/** The tools as the built-in engine takes them. */
+export const BOOK_TOOL_TABLE = { tools: BOOK_MCP_TOOLS, getToolDisplayMeta, execute: executeBookMcpTool };

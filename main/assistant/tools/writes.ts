@@ -1,0 +1,119 @@
+import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import { splitPath } from '#shared/document-file';
+import type { WriteOptions } from '../../book';
+import { SandboxError } from '../../errors';
+import type { WriteSnapshot } from '../../files';
+import { followUp } from '../../follow-up';
+import type { BeforeWriteInfo, ToolExecutionContext } from '../entry';
+import { trimmed } from './arguments';
+
+/**
+ * Every write of the assistant can be taken back, and no chapter is rewritten before the time machine has its old
+ * text. Snapshot, announcement, file and record follow each other without a pause, so nothing can come between them.
+ */
+
+/** What a model is told about its write. The texts themselves are kept for the writer. */
+interface BookWriteResult {
+  ok: true;
+  /** Absent when nobody records writes. */
+  changeId?: string;
+  checkpointCommitFailed?: true;
+  warning?: string;
+  relPath: string;
+  addedLines: number;
+  removedLines: number;
+}
+
+/**
+ * Writes a document of the book. `write` gets the options for the adapter; `verb` begins the summary of a change to an
+ * existing document when the model gave none.
+ */
+export function guardedWrite(
+  ctx: ToolExecutionContext & { adapter: { bookRoot: string } },
+  path: string,
+  summary: unknown,
+  verb: string,
+  write: (options: WriteOptions) => WriteSnapshot,
+) {
+  const allowManuscriptWrite = assertActiveTurnIfManuscript(ctx, path);
+  let stagedId: string | undefined;
+  const onBeforeWrite = (info: BeforeWriteInfo) => {
+    const { relPath, existedBefore, beforeContent } = info;
+    if (relPath.startsWith(`${MANUSCRIPT_DIR_NAME}/`)) {
+      assertActiveTurn(ctx);
+      if (existedBefore) keepOldText(ctx, { relPath, content: beforeContent });
+    }
+    stagedId = ctx.stageWriteCheckpoint?.(info, trimmed(summary) || defaultSummary(info, '更新')).changeId;
+  };
+  try {
+    const snapshot = write({ allowManuscriptWrite, onBeforeWrite });
+    const { existedBefore } = snapshot;
+    return finishBookWrite(ctx, snapshot, summary, defaultSummary(snapshot, verb), { existedBefore }, stagedId);
+  } catch (error) {
+    const staged = stagedId;
+    if (staged) followUp('withdrawing the record of a failed write', () => ctx.abortWriteCheckpoint?.(staged));
+    throw error;
+  }
+}
+
+const defaultSummary = ({ existedBefore, relPath }: BeforeWriteInfo, verb: string) =>
+  `${existedBefore ? verb : '新建'} ${relPath}`;
+
+/**
+ * Records a finished write. When that fails, an announced write still counts, because the next start finds out about
+ * it; one that nobody knows of fails.
+ */
+export function finishBookWrite<Extra extends object>(
+  ctx: ToolExecutionContext,
+  snapshot: WriteSnapshot,
+  summary: unknown,
+  fallbackSummary: string,
+  extra: Extra,
+  stagedId?: string,
+): BookWriteResult & Extra {
+  let recorded: Pick<BookWriteResult, 'changeId' | 'checkpointCommitFailed' | 'warning'> = {};
+  try {
+    const change = ctx.onWriteSnapshot?.(snapshot, trimmed(summary) || fallbackSummary, stagedId);
+    if (change) recorded = { changeId: change.changeId };
+  } catch (error) {
+    if (!stagedId) throw error;
+    recorded = {
+      changeId: stagedId,
+      checkpointCommitFailed: true,
+      warning: '文件已写入且写前快照与暂存撤回记录已保留，但最终账本确认写入失败，重启后将自动对账。',
+    };
+  }
+  const { relPath, addedLines, removedLines } = snapshot;
+  return { ok: true, ...recorded, relPath, addedLines, removedLines, ...extra };
+}
+
+/** Whether chapters may be written. Throws for a path with a manuscript folder when no turn runs. */
+function assertActiveTurnIfManuscript(ctx: ToolExecutionContext, path: string): boolean {
+  const isManuscript = splitPath(path).some((segment) => segment.toLowerCase() === MANUSCRIPT_DIR_NAME);
+  if (!isManuscript) return false;
+  assertActiveTurn(ctx);
+  return ctx.allowManuscriptWrite ?? false;
+}
+
+function assertActiveTurn(ctx: ToolExecutionContext): void {
+  if (ctx.isTurnActive?.() === false) {
+    throw new SandboxError('FORBIDDEN_MANUSCRIPT_WRITE', '当前没有活跃的创作助手回合，已拒绝写入正文目录');
+  }
+}
+
+function keepOldText(
+  { adapter, recordManuscriptSnapshot }: ToolExecutionContext & { adapter: { bookRoot: string } },
+  chapter: { relPath: string; content: string },
+): void {
+  if (!recordManuscriptSnapshot) {
+    throw new SandboxError('TIME_MACHINE_UNAVAILABLE', '时光机快照服务不可用，已中止改写已有正文以保护原稿');
+  }
+  try {
+    recordManuscriptSnapshot({ bookRoot: adapter.bookRoot, ...chapter });
+  } catch (error) {
+    throw new SandboxError(
+      'TIME_MACHINE_UNAVAILABLE',
+      `时光机写前快照记录失败，已中止改写正文以保护原稿：${(error as Error).message}`,
+    );
+  }
+}
