@@ -1,0 +1,111 @@
+import { Facet } from '@codemirror/state';
+import { type EditorView, WidgetType } from '@codemirror/view';
+
+export type PreviewStatus = 'generating' | 'ready' | 'editing';
+
+/** How the preview reaches the session that it belongs to. */
+export interface InlinePreviewCallbacks {
+  getDraftText(): string;
+  onDraftChange(text: string): void;
+  /** The preview is gone because the text under it changed. */
+  onExternalClear(): void;
+}
+
+export const previewCallbacks = Facet.define<InlinePreviewCallbacks, InlinePreviewCallbacks | undefined>({
+  combine: ([callbacks]) => callbacks,
+});
+
+/** The draft in the text. While it grows, its element stays and only gets more words. */
+export class InlineExpansionWidget extends WidgetType {
+  constructor(
+    readonly status: PreviewStatus,
+    readonly draftText: string,
+    readonly promptPreview: string,
+  ) {
+    super();
+  }
+
+  override eq({ status, draftText, promptPreview }: InlineExpansionWidget): boolean {
+    return (
+      status === this.status &&
+      draftText === this.draftText &&
+      (status !== 'generating' || promptPreview === this.promptPreview)
+    );
+  }
+
+  override get lineBreaks(): number {
+    return this.status === 'editing' ? 0 : this.draftText.split('\n').length - 1;
+  }
+
+  override ignoreEvent(): boolean {
+    return true;
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    if (this.status === 'editing') return this.#editor(view);
+    if (this.status === 'ready') {
+      return element('span', 'qv-inline-preview-prose', { title: 'AI 扩写预览（待确认）' }, this.draftText);
+    }
+    const spinner = element('i', 'spinner');
+    if (this.draftText) {
+      return element('span', 'qv-inline-preview-prose is-streaming', { role: 'status' }, this.draftText, spinner);
+    }
+    const label = this.promptPreview ? ` 正在扩写：「${this.promptPreview}」` : ' 正在生成扩写预览…';
+    return element('span', 'qv-inline-generating', { role: 'status' }, spinner, label);
+  }
+
+  override updateDOM(dom: HTMLElement, view: EditorView): boolean {
+    if (this.status === 'editing' && dom instanceof HTMLTextAreaElement) {
+      const draft = this.#draftOf(view);
+      // Writing the same text would move the caret to its end.
+      if (dom.value !== draft) dom.value = draft;
+      autoSizeTextarea(dom);
+      return true;
+    }
+    if (this.status !== 'generating' || !this.draftText || !dom.classList.contains('is-streaming')) return false;
+    dom.firstChild!.nodeValue = this.draftText;
+    return true;
+  }
+
+  #draftOf = (view: EditorView) => view.state.facet(previewCallbacks)?.getDraftText() ?? this.draftText;
+
+  #editor(view: EditorView): HTMLElement {
+    const callbacks = view.state.facet(previewCallbacks);
+    const box = document.createElement('textarea');
+    box.className = 'qv-inline-preview-editor';
+    box.placeholder = '微调扩写正文…';
+    box.ariaLabel = '微调 AI 扩写预览正文';
+    box.value = this.#draftOf(view);
+    box.addEventListener('input', () => {
+      autoSizeTextarea(box);
+      callbacks?.onDraftChange(box.value);
+    });
+    requestAnimationFrame(() => {
+      if (!box.isConnected) return;
+      autoSizeTextarea(box);
+      box.focus();
+      box.setSelectionRange(box.value.length, box.value.length);
+    });
+    return box;
+  }
+}
+
+const LEAST_HEIGHT = 72;
+
+function autoSizeTextarea(box: HTMLTextAreaElement): void {
+  box.style.height = 'auto';
+  box.style.height = `${Math.max(LEAST_HEIGHT, box.scrollHeight)}px`;
+}
+
+function element(
+  tag: string,
+  className: string,
+  attributes: Record<string, string> = {},
+  ...children: (Node | string)[]
+): HTMLElement {
+  const made = document.createElement(tag);
+  made.className = className;
+  for (const [name, value] of Object.entries(attributes)) made.setAttribute(name, value);
+  made.append(...children);
+  return made;
+}

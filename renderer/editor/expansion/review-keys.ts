@@ -1,0 +1,34 @@
+import { useEffect } from 'react';
+import type { InlineExpansion } from './inline-expansion';
+
+/**
+ * While a draft is in review, Escape and Ctrl+Enter are meant for it, wherever the focus is: unless somebody types
+ * in a field elsewhere, or a dialog or menu is open above it.
+ */
+export function useReviewKeys(expansion: InlineExpansion): void {
+  useEffect(() => {
+    const pressed = (event: KeyboardEvent) => {
+      const { session, dialog } = expansion.state();
+      const editor = expansion.pane().view?.dom;
+      if (!session || dialog || !editor || event.isComposing || !isFor(editor, event.target as Element)) return;
+      const isReviewed = session.status === 'ready' || session.status === 'editing';
+      if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && isReviewed) expansion.commit();
+      else if (event.key === 'Escape') expansion.escape();
+      else return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    };
+    window.addEventListener('keydown', pressed, true);
+    return () => window.removeEventListener('keydown', pressed, true);
+  }, [expansion]);
+}
+
+function isFor(editor: Element, target: Element): boolean {
+  // The tab may be hidden behind another.
+  if (!editor.isConnected) return false;
+  const isAbove = (element: Element) => !element.contains(editor);
+  if ([...document.querySelectorAll('dialog[open], [data-floating], .select-menu, .popup-menu')].some(isAbove))
+    return false;
+  const field = target.closest('input, textarea, .cm-content');
+  return !field || (editor.contains(field) && field.matches('.cm-content, .qv-inline-preview-editor'));
+}
