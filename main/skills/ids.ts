@@ -1,12 +1,13 @@
 import { trimmedText } from '#shared/values';
 
-/** The skills that ship with the program. Each belongs to the creation mode that binds it. */
-export const BUILTIN_PRESET_SKILL_IDS: readonly string[] = [
-  'preset-topic-conception',
-  'preset-story-outline',
-  'preset-character-design',
-  'preset-plot-diagnosis',
-];
+/** The skills that ship with the program, with the creation mode that binds each. */
+export const PRESET_MODES = {
+  'preset-topic-conception': 'topic',
+  'preset-story-outline': 'outline',
+  'preset-character-design': 'character',
+  'preset-plot-diagnosis': 'plot',
+};
+export const BUILTIN_PRESET_SKILL_IDS: readonly string[] = Object.keys(PRESET_MODES);
 
 /** Names that Windows keeps for devices. */
 const RESERVED = /^(con|prn|aux|nul|(com|lpt)[1-9])$/i;
@@ -18,4 +19,15 @@ export function assertValidSafeSkillId(id: unknown): string {
     throw new Error(`技能包标识不合法: ${id ?? ''}`);
   }
   return trimmed;
+}
+
+/** Makes an id from the name of a folder or archive. */
+export function sanitizeSkillId(rawName: string): string {
+  const id = rawName
+    .trim()
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows allows none of them in names.
+    .replace(/[<>:"/\\|?*\u0000-\u001F\s]+/g, '-')
+    .replace(/^[.-]+|[.-]+$/g, '');
+  if (!id || RESERVED.test(id)) throw new Error(`技能包标识不合法: ${rawName}`);
+  return id;
 }
