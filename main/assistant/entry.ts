@@ -164,9 +164,23 @@ export interface ManuscriptPermissionStore {
   setBookAllowed(bookRoot: string, allowed: boolean): Promise<void>;
 }
 
+/**
+ * The server through which agents reach the book's tools. It listens only on this computer, and answers only those who
+ * show the token of a grant.
+ */
 export interface McpHttpServer {
+  /** Resolves to the server's address. Starts it only once; after a failure it can be tried again. */
+  start(): Promise<string>;
+  issueGrant(grant: McpGrant): { token: string; revoke(): void };
   revokeAllGrants(): void;
+  /** Also ends all grants. */
   close(): Promise<void>;
+}
+
+/** What the holder of a token may use. Both are asked anew for each call. */
+export interface McpGrant {
+  getContext(): ToolExecutionContext;
+  getSignal(): AbortSignal | undefined;
 }
 
 /** What a tool call may use. An absent field is a feature that is not available. */

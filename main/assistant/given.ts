@@ -85,6 +85,8 @@ export interface SkillsManager {
   /** Copies the skills into the folder in which agents work. */
   syncWorkspaceSkills(sessionCwd: string, enabledSkillIds: readonly string[]): Later<string[]>;
   computeSkillDirectoryHash(skillPath: string): Later<string>;
+  /** Whether the agent only wants to read the copies of skills in its folder. */
+  isSkillToolCallAutoApproved(sessionCwd: string, toolCall: AcpPermissionRequest['toolCall']): boolean;
 }
 
 export interface SkillFileContent {

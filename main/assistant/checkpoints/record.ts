@@ -4,6 +4,7 @@ import type { FileChange } from '#shared/records/assistant';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { sameCanonicalPath, type WriteSnapshot } from '../../files';
 import type { BeforeWriteInfo, CheckpointRecord } from '../entry';
+import { isSafeThreadId } from '../threads';
 
 type Write = BeforeWriteInfo & Partial<Pick<WriteSnapshot, 'addedLines' | 'removedLines' | 'diffLines'>>;
 
@@ -81,7 +82,7 @@ export function readCheckpointRecord(stored: unknown): CheckpointRecord | null {
   }
   return {
     changeId,
-    threadId: threadId as string,
+    threadId,
     ...(bookRoot && { bookRoot }),
     ...(stored.origin === 'controlled-tool' && { origin: stored.origin }),
     ...(stored.pending === true && { pending: true }),
@@ -98,5 +99,4 @@ export function readCheckpointRecord(stored: unknown): CheckpointRecord | null {
   };
 }
 
-const isSafeThreadId = (id: unknown) => typeof id === 'string' && /^[a-z\d][\w-]{0,79}$/i.test(id);
 const finite = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0);

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { AssistantMessage, FileChange, ThreadRecord } from '#shared/records/assistant';
+import type { AssistantMessage, ThreadRecord } from '#shared/records/assistant';
+import { fileChangeOf } from '../checkpoints';
 import type { CheckpointRecord } from '../entry';
 
 /** The line that ends an answer which was not finished, and says why. */
@@ -25,24 +26,3 @@ export function lostAnswer(thread: ThreadRecord, checkpoints: readonly Checkpoin
     fileChanges,
   };
 }
-
-/** A checkpoint as it is shown below an answer, without the texts. */
-const fileChangeOf = ({
-  changeId,
-  relPath,
-  existedBefore,
-  addedLines,
-  removedLines,
-  diffLines,
-  undone,
-  summary,
-}: CheckpointRecord): FileChange => ({
-  changeId,
-  relPath,
-  existedBefore,
-  addedLines,
-  removedLines,
-  diffLines,
-  undone,
-  summary,
-});

@@ -1,0 +1,61 @@
+import { randomUUID } from 'node:crypto';
+import type { PermissionPrompt } from '#shared/records/assistant';
+import { cutText } from '#shared/text/cut';
+import { trimmedText } from '#shared/values';
+import {
+  type AcpPermissionOutcome,
+  type AcpPermissionRequest,
+  checkAcpManuscriptGuard,
+  hasMutatingOrShellRawInput,
+} from '../../agents';
+import type { BookEntry, Emit } from '../entry';
+import type { AssistantServices } from '../given';
+
+const MAX_PREVIEW_CHARS = 260;
+
+/**
+ * Decides what an agent may do with tools of its own. Nobody is asked about the manuscript, which is refused, nor about
+ * reading the skills that the agent was given. Everything else waits for the writer.
+ */
+export async function evaluateAcpPermission(
+  entry: Pick<BookEntry, 'bookKey' | 'bookRoot' | 'store' | 'pendingPermissions'>,
+  request: AcpPermissionRequest,
+  emit: Emit,
+  skills: AssistantServices['skills'],
+): Promise<AcpPermissionOutcome> {
+  const guard = checkAcpManuscriptGuard(request, entry.bookRoot);
+  if (guard.blocked) return guard.outcome;
+
+  const { toolCall = {}, options = [] } = request;
+  const once = options.find(({ kind }) => kind === 'allow_once');
+  if (
+    once &&
+    !hasMutatingOrShellRawInput(toolCall.rawInput) &&
+    skills?.isSkillToolCallAutoApproved(entry.store.sessionDir, toolCall)
+  ) {
+    return { outcome: 'selected', optionId: once.optionId };
+  }
+
+  const prompt = promptFor(toolCall, options);
+  return new Promise((resolve) => {
+    entry.pendingPermissions.set(prompt.id, { prompt, options: prompt.options, resolve });
+    const permissions = [...entry.pendingPermissions.values()].map((pending) => pending.prompt);
+    emit({ type: 'permission', bookKey: entry.bookKey, permissions });
+  });
+}
+
+function promptFor(
+  { title, name, locations, rawInput }: NonNullable<AcpPermissionRequest['toolCall']>,
+  options: PermissionPrompt['options'],
+): PermissionPrompt {
+  const toolName = trimmedText(name);
+  const targetPath = locations?.[0]?.path;
+  return {
+    id: randomUUID(),
+    title: trimmedText(title) ?? toolName ?? '工具执行权限请求',
+    ...(toolName && { toolName }),
+    ...(targetPath && { targetPath }),
+    ...(rawInput !== undefined && { inputPreview: cutText(JSON.stringify(rawInput), MAX_PREVIEW_CHARS) }),
+    options: options.map(({ optionId, name, kind }) => ({ optionId, name, kind })),
+  };
+}

@@ -1,0 +1,158 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import type { CliInstance } from '#shared/records/agents';
+import type { AssistantEvent, ThreadRecord } from '#shared/records/assistant';
+import type { BookEntry, ExternalCliTurn, McpGrant, McpHttpServer, ThreadStore } from '../entry';
+import type { AcpClient, AssistantServices, CliTurnInput } from '../given';
+import { evaluateAcpPermission } from './agent-permission';
+import { executeExternalCliTurn, forgetAcpClient } from './turn';
+
+let entry: BookEntry;
+let thread: ThreadRecord;
+/** What the driver was given for each turn, and the tokens that are still good. */
+let turns: CliTurnInput[];
+let tokens: string[];
+let events: AssistantEvent[];
+let installed: Pick<CliInstance, 'id' | 'name' | 'protocol'>[];
+
+beforeEach(() => {
+  thread = { id: 't1', acpSessionId: null } as ThreadRecord;
+  turns = [];
+  tokens = [];
+  events = [];
+  installed = [
+    { id: 'agy', name: 'Agy', protocol: 'acp-stdio' },
+    { id: 'codex', name: 'Codex', protocol: 'headless-cli' },
+    { id: 'opencode-system', name: 'OpenCode', protocol: 'acp-stdio' },
+  ];
+  entry = {
+    bookKey: '/书',
+    bookRoot: '/书',
+    store: { sessionDir: '/session', getActiveThread: () => thread, saveThread: () => {} } as unknown as ThreadStore,
+    acpClient: null,
+    acpMcpGrantToken: null,
+    acpMcpGrantRevoke: null,
+    pendingPermissions: new Map(),
+    partial: '流出的字',
+    partialThought: '',
+  } as unknown as BookEntry;
+});
+
+let lastToken = 0;
+const server = {
+  issueGrant(_: McpGrant) {
+    const token = `token-${++lastToken}`;
+    tokens.push(token);
+    return { token, revoke: () => (tokens = tokens.filter((each) => each !== token)) };
+  },
+} as unknown as McpHttpServer;
+
+const services = {
+  clis: {
+    getInstance: (id: string, refresh: boolean) =>
+      installed.find((each) => each.id === id && (id !== 'codex' || refresh)) && {
+        ...installed.find((each) => each.id === id),
+        available: true,
+      },
+    getDriverForInstance: (id: string) => ({
+      async runChatTurn(input: CliTurnInput) {
+        turns.push(input);
+        if (id !== 'codex' && !input.existingClient) {
+          input.onAcpClientCreated({ close: async () => {}, cancel: () => {} }, `session-${turns.length}`);
+        }
+        expect(tokens).toContain(input.mcpToken);
+        if (input.userPrompt === '坏') throw new Error('断了');
+        return { text: '', thought: '想' };
+      },
+    }),
+  },
+  connections: {
+    resolveConnection: (_: undefined, model = 'm') => ({
+      protocol: 'gemini',
+      baseUrl: 'https://a',
+      model,
+      hasApiKey: true,
+      apiKey: 'k',
+    }),
+  },
+  harnesses: { writeIsolatedOpencodeConfig: (input: object) => ({ envVars: { given: JSON.stringify(input) } }) },
+} as unknown as AssistantServices;
+
+const run = (given: Partial<ExternalCliTurn> = {}) =>
+  executeExternalCliTurn({
+    services,
+    entry,
+    cliInstanceId: ' ',
+    channelLabel: '通道',
+    requestedModelId: '',
+    userPrompt: '写',
+    manuscriptWriteEnabled: false,
+    signal: new AbortController().signal,
+    emit: () => {},
+    closeEntryAcp: async (of: BookEntry) => forgetAcpClient(of),
+    ensureMcpServer: async () => ({ url: 'http://127.0.0.1:1', server }),
+    createToolContext: () => ({}),
+    ...given,
+  } as ExternalCliTurn);
+
+test('an agent stays for the next turn while nothing has changed for it', async () => {
+  expect(await run()).toEqual({ text: '流出的字', thought: '想' });
+  expect(thread.acpSessionId).toBe('session-1');
+  const client = entry.acpClient as AcpClient;
+  await run();
+  expect(turns[1]).toMatchObject({
+    existingClient: client,
+    existingSessionId: 'session-1',
+    mcpToken: turns[0]!.mcpToken,
+  });
+  await run({ manuscriptWriteEnabled: true });
+  expect(turns[2]).toMatchObject({ existingClient: null, modelId: '__cli_default__' });
+  expect(tokens).toEqual([turns[2]!.mcpToken]);
+  turns[2]!.onAcpClientRetired();
+  expect([tokens, entry.acpClient]).toEqual([[], null]);
+});
+
+test('other agents get a token for one turn, also for one that fails', async () => {
+  await run({ cliInstanceId: 'codex' });
+  await expect(run({ cliInstanceId: 'codex', userPrompt: '坏' })).rejects.toThrow('断了');
+  expect(new Set(turns.map(({ mcpToken }) => mcpToken)).size).toBe(2);
+  expect(tokens).toEqual([]);
+  await expect(run({ cliInstanceId: 'x' })).rejects.toThrow('选定的外部 CLI 通道「通道」当前不可用或未安装');
+});
+
+test('OpenCode runs on the writer’s connection', async () => {
+  await run({ cliInstanceId: 'opencode-system', requestedModelId: 'm2' });
+  expect(JSON.parse(turns[0]!.opencodeEnvVars!.given!)).toMatchObject({
+    providerId: 'openai',
+    protocol: 'openai',
+    model: 'm2',
+    mcpToken: turns[0]!.mcpToken,
+    readOnlySkillsDir: '/session/.agents/skills',
+  });
+});
+
+describe('an agent that wants to use tools of its own', () => {
+  const options = ['allow_once', 'reject_once'].map((kind) => ({ optionId: kind, name: kind, kind }));
+  const skills = { isSkillToolCallAutoApproved: () => true } as unknown as AssistantServices['skills'];
+  const ask = (toolCall: object, given = skills) =>
+    evaluateAcpPermission(entry, { toolCall, options }, (event) => events.push(event), given);
+
+  test('gets no chapter, and reads its skills, without a question', async () => {
+    const edit = { kind: 'edit', locations: [{ path: '/书/正文/第1章.md' }] };
+    expect(await ask(edit)).toEqual({ outcome: 'selected', optionId: 'reject_once' });
+    expect(await ask({ kind: 'read' })).toEqual({ outcome: 'selected', optionId: 'allow_once' });
+    expect(events).toEqual([]);
+  });
+
+  test('asks the writer for everything else', async () => {
+    const answer = ask({ kind: 'read', rawInput: { content: '长'.repeat(1000) } });
+    const named = ask({ name: ' run ', locations: [{ path: 'a' }] }, null);
+    expect(events.at(-1)).toMatchObject({
+      permissions: [
+        { title: '工具执行权限请求', inputPreview: `{"content":"${'长'.repeat(248)}`, options },
+        { title: 'run', toolName: 'run', targetPath: 'a' },
+      ],
+    });
+    for (const { resolve } of entry.pendingPermissions.values()) resolve({ outcome: 'cancelled' });
+    expect([await answer, await named]).toEqual([{ outcome: 'cancelled' }, { outcome: 'cancelled' }]);
+  });
+});

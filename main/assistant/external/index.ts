@@ -1,0 +1,1 @@
+export { executeExternalCliTurn, forgetAcpClient } from './turn';

@@ -1,0 +1,157 @@
+import { join } from 'node:path';
+import type { CliInstance } from '#shared/records/agents';
+import { CLI_DEFAULT_MODEL_ID } from '#shared/records/settings';
+import type { BookEntry, ExternalCliTurn } from '../entry';
+import type { ResolvedConnection, TurnAnswer } from '../given';
+import { issueExternalCliMcpGrant } from '../mcp';
+import { evaluateAcpPermission } from './agent-permission';
+
+/**
+ * Runs one turn through an agent CLI. An agent that speaks the Agent Client Protocol stays for later turns, as long as
+ * everything it was told at its start still holds.
+ */
+export async function executeExternalCliTurn(turn: ExternalCliTurn): Promise<TurnAnswer> {
+  const { services, entry, signal, emit } = turn;
+  const instance = await findInstance(turn);
+  const modelId = turn.requestedModelId.trim() || CLI_DEFAULT_MODEL_ID;
+  const connection =
+    instance.id === 'opencode-system'
+      ? await services.connections.resolveConnection(undefined, modelId === CLI_DEFAULT_MODEL_ID ? undefined : modelId)
+      : undefined;
+  const fingerprint = launchFingerprint(turn, instance, modelId, connection);
+  if (entry.acpClient && entry.acpLaunchFingerprint !== fingerprint) await turn.closeEntryAcp(entry);
+  const { url, server } = await turn.ensureMcpServer(entry);
+  const canReuseAcp =
+    entry.acpClient !== null && entry.acpHarnessId === instance.id && entry.acpLaunchFingerprint === fingerprint;
+  const { token, revokeTurnGrant } = issueExternalCliMcpGrant({
+    entry,
+    server,
+    isAcpPersistent: instance.protocol === 'acp-stdio',
+    canReuseAcp,
+    signal,
+    createToolContext: turn.createToolContext,
+  });
+  try {
+    const opencodeEnvVars = connection && (await configureOpencode(turn, connection, url, token));
+    const driver = await services.clis.getDriverForInstance(instance.id);
+    const thread = entry.store.getActiveThread();
+    entry.activity = `正在通过 ${instance.name} 生成…`;
+    const { text, thought } = await driver.runChatTurn({
+      instance,
+      modelId,
+      reasoningEffort: turn.reasoningEffort,
+      systemPrompt: turn.systemPrompt,
+      historyMessages: turn.historyMessages,
+      userPrompt: turn.userPrompt,
+      cwd: entry.store.sessionDir,
+      bookRoot: entry.bookRoot,
+      mcpUrl: url,
+      mcpToken: token,
+      signal,
+      existingClient: canReuseAcp ? entry.acpClient : null,
+      existingSessionId: canReuseAcp ? entry.acpSessionId : null,
+      opencodeEnvVars,
+      onAcpClientCreated(client, sessionId) {
+        Object.assign(entry, {
+          acpClient: client,
+          acpSessionId: sessionId,
+          acpHarnessId: instance.id,
+          acpLaunchFingerprint: fingerprint,
+        });
+        thread.acpSessionId = sessionId;
+        entry.store.saveThread(thread);
+      },
+      onAcpClientRetired: () => forgetAcpClient(entry),
+      onDelta: turn.onDelta,
+      onThought: turn.onThought,
+      onToolStep: turn.onToolStep,
+      onPermissionRequest: (request) => evaluateAcpPermission(entry, request, emit, services.skills),
+    });
+    return { text: text || entry.partial, thought: thought || entry.partialThought };
+  } finally {
+    revokeTurnGrant?.();
+  }
+}
+
+/** Ends what the entry's agent may do and forgets the agent, whose process the caller closes. */
+export function forgetAcpClient(entry: BookEntry): void {
+  entry.acpMcpGrantRevoke?.();
+  Object.assign(entry, {
+    acpClient: null,
+    acpSessionId: null,
+    acpHarnessId: null,
+    acpLaunchFingerprint: null,
+    acpMcpGrantToken: null,
+    acpMcpGrantRevoke: null,
+  } satisfies Partial<BookEntry>);
+}
+
+async function findInstance({
+  services: { clis },
+  cliInstanceId,
+  channelLabel,
+}: ExternalCliTurn): Promise<CliInstance> {
+  const id = cliInstanceId.trim() || 'agy';
+  for (const forceRefresh of [false, true]) {
+    const instance = await clis.getInstance(id, forceRefresh);
+    if (instance?.available) return instance;
+  }
+  throw new Error(
+    `选定的外部 CLI 通道「${channelLabel}」当前不可用或未安装，请在「设置 → AI 引擎」确认安装或切换其他通道。`,
+  );
+}
+
+/**
+ * Everything that shapes the agent's start and its first prompt. An agent that goes on is sent only what the writer
+ * says next, so with any other fingerprint a new one is started.
+ */
+const launchFingerprint = (
+  turn: ExternalCliTurn,
+  { id, commandPath, customConfig }: CliInstance,
+  modelId: string,
+  connection: ResolvedConnection | undefined,
+): string =>
+  JSON.stringify({
+    id,
+    commandPath,
+    args: customConfig?.args ?? null,
+    envVars: customConfig?.envVars ?? null,
+    modelId,
+    reasoningEffort: turn.reasoningEffort ?? 'default',
+    cwd: turn.entry.store.sessionDir,
+    kbPriorityEnabled: turn.kbPriorityEnabled,
+    activeKbStamp: turn.activeKbStamp,
+    kbPolicyHash: turn.kbPolicyHash,
+    activeModeId: turn.activeModeId || 'free',
+    activeModeSignature: turn.activeModeSignature,
+    effectiveSkillsSignature: turn.effectiveSkillsSignature,
+    manuscriptWriteEnabled: turn.manuscriptWriteEnabled,
+    ...(connection && {
+      opencodeBaseUrl: connection.baseUrl,
+      opencodeProtocol: connection.protocol,
+      opencodeModel: connection.model,
+      opencodeHasApiKey: connection.hasApiKey,
+    }),
+  });
+
+/** OpenCode gets a configuration of its own, with the writer's connection and nothing to read but the skills. */
+async function configureOpencode(
+  { services: { harnesses }, entry }: ExternalCliTurn,
+  { preset, protocol, baseUrl, model, hasApiKey, apiKey }: ResolvedConnection,
+  mcpUrl: string,
+  mcpToken: string,
+): Promise<Record<string, string>> {
+  const { envVars } = await harnesses.writeIsolatedOpencodeConfig({
+    providerId: preset?.id ?? 'openai',
+    protocol: protocol === 'anthropic' ? 'anthropic' : 'openai',
+    baseUrl,
+    model,
+    hasApiKey,
+    apiKey,
+    mcpUrl,
+    mcpToken,
+    mode: 'chat',
+    readOnlySkillsDir: join(entry.store.sessionDir, '.agents', 'skills'),
+  });
+  return envVars;
+}

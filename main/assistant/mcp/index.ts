@@ -1,0 +1,2 @@
+export { ensureEntryMcpServer, issueExternalCliMcpGrant } from './entry-server';
+export { buildEntryToolExecutionContext } from './tool-context';
