@@ -1,8 +1,10 @@
 import type { EngineTurnOptions, EngineTurnResult } from './engine/options';
 
 export { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
-export type { ResolvedConnection } from './connections';
+export type { ApiConnectionManager, ResolvedConnection } from './connections';
 export type { EngineTool, EngineToolTable, EngineTurnOptions, EngineTurnResult } from './engine/options';
+export { startModels } from './start';
+export type { SecretVault } from './vault';
 
 /**
  * Asks a model, runs the tools that it calls and gives it their results, until it answers without a call. Rejects

@@ -89,7 +89,12 @@ export function storedSchemaVersion({ settingsSchemaVersion: version }: Raw): nu
   return typeof version === 'number' && Number.isFinite(version) ? Math.floor(version) : 1;
 }
 
+export const VALID_CONNECTION_ID_RE = /^[a-zA-Z0-9][a-zA-Z0-9_.:-]{0,63}$/;
+
 const PROTOCOLS: readonly ApiProtocol[] = ['openai', 'anthropic', 'gemini', 'ollama'];
+
+/** Unknown protocols count as "openai", which most endpoints speak. */
+export const protocolOf = (value: unknown): ApiProtocol => PROTOCOLS.find((known) => known === value) ?? 'openai';
 
 const listOf = (raw: unknown): readonly unknown[] => (Array.isArray(raw) ? raw : []);
 const booleanOnly = (raw: unknown) => (typeof raw === 'boolean' ? raw : undefined);
@@ -143,8 +148,8 @@ function sanitizeApiConnections(raw: readonly unknown[]): ApiConnection[] {
     const id = trimmedText(item.id) ?? '';
     const name = trimmedText(item.name);
     const baseUrl = trimmedText(item.baseUrl);
-    if (!/^[A-Za-z0-9][A-Za-z0-9_.:-]{0,63}$/.test(id) || connections.has(id) || !name || !baseUrl) continue;
-    const protocol = PROTOCOLS.find((known) => known === item.protocol) ?? 'openai';
+    if (!VALID_CONNECTION_ID_RE.test(id) || connections.has(id) || !name || !baseUrl) continue;
+    const protocol = protocolOf(item.protocol);
     const defaultModel = trimmedText(item.defaultModel);
     const enabledModels = sanitizeModels(item.enabledModels, defaultModel);
     const connection = {

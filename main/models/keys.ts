@@ -1,0 +1,25 @@
+import { isProviderId } from '#shared/model-channels';
+import { trimmedText } from '#shared/values';
+import type { SecretVault } from './vault';
+
+export const secretKeyForProvider = (providerId: string) => `provider:${providerId}:apiKey`;
+export const secretKeyForApiConnection = (id: string) => `api-conn:${id}:apiKey`;
+
+/**
+ * The key of a connection, or an empty text. A connection that has the id of a built-in provider may also use that
+ * one's key.
+ */
+export function storedApiKey(vault: SecretVault, id: string): string {
+  const names = isProviderId(id)
+    ? [secretKeyForApiConnection(id), secretKeyForProvider(id)]
+    : [secretKeyForApiConnection(id)];
+  return names.map((name) => trimmedText(vault.get(name))).find(Boolean) ?? '';
+}
+
+/** What pages see of a key: enough to recognise it. */
+export function maskApiKey(key: string | null): string | null {
+  const text = key?.trim();
+  if (!text) return null;
+  const shown = text.length > 10 ? 4 : text.length > 6 ? 2 : 0;
+  return `${text.slice(0, shown)}***${text.slice(text.length - shown)}`;
+}

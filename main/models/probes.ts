@@ -1,0 +1,296 @@
+import type {
+  ConnectionTestResult,
+  ModelListResult,
+  ProbeConnectionPayload,
+  TestProviderPayload,
+} from '#shared/records/models';
+import type { ApiProtocol } from '#shared/records/settings';
+import { isPlainObject, trimmedText } from '#shared/values';
+import { attempt } from '../attempt';
+import { protocolOf } from '../settings';
+import { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
+import type { ProviderPreset } from './presets';
+
+const FETCH_MODELS_TIMEOUT_MS = 12_000;
+const TEST_TIMEOUT_MS = 15_000;
+const MAX_MODELS_RESPONSE_BYTES = 2 * 1024 * 1024;
+const MAX_TEST_RESPONSE_BYTES = 512 * 1024;
+const MAX_ERROR_BODY_BYTES = 8 * 1024;
+const MAX_MODEL_COUNT = 2000;
+const MAX_MODEL_ID_LEN = 160;
+
+const INVALID_BASE_URL = '接口地址无效（远程服务须使用 HTTPS，本地服务可使用 http://127.0.0.1 或 localhost）。';
+const KEY_MISMATCH = '修改接口地址或协议后，请重新填写 API 密钥后再获取模型或测试连接。';
+
+/** `apiKey` is empty when there is none, and null when the stored key may not be sent to this endpoint. */
+export async function probeFetchConnectionModels(
+  apiKey: string | null,
+  { protocol, baseUrl, apiKeyOptional }: ProbeConnectionPayload,
+): Promise<ModelListResult> {
+  if (apiKey === null) throw new Error(KEY_MISMATCH);
+  return fetchRemoteApiModels({ protocol: protocolOf(protocol), baseUrl, apiKey, apiKeyOptional });
+}
+
+interface Endpoint {
+  protocol: ApiProtocol;
+  baseUrl: string;
+  apiKey: string;
+  apiKeyOptional?: boolean;
+}
+
+/** The models that the endpoint offers. The message of an error is for the writer. */
+export async function fetchRemoteApiModels(endpoint: Endpoint): Promise<ModelListResult> {
+  const { protocol, baseUrl, apiKey } = endpoint;
+  if (!isValidEndpointBaseUrl(baseUrl)) throw new Error(INVALID_BASE_URL);
+  if (needsKey(endpoint)) throw new Error('请先填写 API 密钥后再获取模型列表。');
+  // One limit for everything that follows.
+  const signal = AbortSignal.timeout(FETCH_MODELS_TIMEOUT_MS);
+  const list = async (url: string) =>
+    extractModelIdsFromResponse(await requestModelsJson(url, headersFor(protocol, apiKey), signal), protocol);
+  const modelsUrl = buildModelsEndpointUrl(baseUrl, protocol);
+  try {
+    if (protocol === 'ollama') {
+      let models = await list(modelsUrl).catch((): string[] => []);
+      // Older servers have only a list of their own.
+      if (models.length === 0) models = await list(`${new URL(modelsUrl).origin}/api/tags`);
+      const none = '未检测到已拉取的本地模型，可先运行 ollama pull 或手动填写。';
+      return { models, message: models.length > 0 ? `已获取 ${models.length} 个本地模型` : none };
+    }
+    const models = await list(modelsUrl);
+    const none = '服务端返回的模型列表为空，可手动输入模型名称。';
+    return { models, message: models.length > 0 ? `已获取 ${models.length} 个模型` : none };
+  } catch (error) {
+    if (signal.aborted) throw new Error('获取模型列表超时（>12s），请检查网络或接口地址。');
+    throw new Error(reasonOf(error));
+  }
+}
+
+export function buildModelsEndpointUrl(baseUrl: string, protocol: ApiProtocol): string {
+  const address = normalizeEngineBaseUrl(baseUrl, protocol);
+  if (protocol === 'anthropic') return `${address}/v1/models`;
+  return address.endsWith('/models') ? address : `${address}/models`;
+}
+
+function buildChatTestEndpointUrl(baseUrl: string, protocol: ApiProtocol): string {
+  const address = normalizeEngineBaseUrl(baseUrl, protocol);
+  return address + (protocol === 'anthropic' ? '/v1/messages' : '/chat/completions');
+}
+
+async function requestModelsJson(url: string, headers: Record<string, string>, signal: AbortSignal): Promise<unknown> {
+  const response = await fetch(url, { headers, signal, redirect: 'error' });
+  if (response.ok) return readResponseJsonWithLimit(response, MAX_MODELS_RESPONSE_BYTES);
+  await discardBody(response);
+  const { status } = response;
+  if (status === 401 || status === 403) throw new Error('鉴权失败（401/403），请检查 API 密钥是否有效。');
+  if (status === 404) throw new Error('服务端未提供模型列表接口（HTTP 404），请在下方手动添加模型名称。');
+  throw new Error(`获取模型列表失败（HTTP ${status}），请检查接口地址与密钥。`);
+}
+
+/** The ids in the list that a server has sent, in whichever of the usual forms, sorted. */
+export function extractModelIdsFromResponse(json: unknown, protocol: ApiProtocol): string[] {
+  const { data, models } = isPlainObject(json) ? json : {};
+  const items: unknown[] = [data, models, json].find(Array.isArray) ?? [];
+  const ids = new Set<string>();
+  for (const item of items) {
+    if (ids.size === MAX_MODEL_COUNT) break;
+    const { id, name, model } = isPlainObject(item) ? item : { id: item };
+    const names = { ollama: [id, name, model], gemini: [id, name], openai: [id], anthropic: [id] }[protocol];
+    const found = names.map(trimmedText).find(Boolean);
+    if (found && isSafeModelId(found)) ids.add(found);
+  }
+  return [...ids].sort((a, b) => a.localeCompare(b));
+}
+
+/** Ids become arguments of agent tools, where one that begins with "-" would be an option. */
+const isSafeModelId = (id: string) =>
+  id.length <= MAX_MODEL_ID_LEN &&
+  !id.startsWith('-') &&
+  ![...id].some((character) => character < ' ' || character === '\x7f');
+
+/** `apiKey` as above. Never rejects: every failure is in the result. */
+export async function probeTestConnection(
+  apiKey: string | null,
+  payload: ProbeConnectionPayload,
+  timeoutMs?: number,
+): Promise<ConnectionTestResult> {
+  const { id: connectionId, baseUrl, apiKeyOptional } = payload;
+  const protocol = protocolOf(payload.protocol);
+  const model = trimmedText(payload.model) ?? '';
+  const test = { connectionId, model };
+  if (apiKey === null) return failed(test, 'KEY_REENTRY_REQUIRED', KEY_MISMATCH);
+  if (!isValidEndpointBaseUrl(baseUrl)) return failed(test, 'INVALID_BASE_URL', INVALID_BASE_URL);
+  if (needsKey({ protocol, baseUrl, apiKey, apiKeyOptional }))
+    return failed(test, 'KEY_REQUIRED', '请先填写 API 密钥。');
+  if (!model) return failed(test, 'MODEL_REQUIRED', '请先选择或输入至少一个默认模型。');
+  return askForReply(
+    test,
+    { url: buildChatTestEndpointUrl(baseUrl, protocol), protocol, apiKey },
+    {
+      refused: '鉴权失败（401/403），请检查 API 密钥是否有效。',
+      failed: (status) => `请求失败（HTTP ${status}），请检查接口地址与模型名称。`,
+      invalid: {
+        anthropic: 'Anthropic 响应结构异常，请检查地址与模型名称。',
+        openai: '接口未返回有效回复，请检查接口地址与模型名称。',
+      },
+    },
+    timeoutMs,
+  );
+}
+
+/** The same test for a built-in provider, of which `current` is saved. */
+export async function testProfile(
+  preset: ProviderPreset,
+  current: { baseUrl: string; model: string; apiKey: string },
+  payload: TestProviderPayload,
+  timeoutMs?: number,
+): Promise<ConnectionTestResult> {
+  const { protocol } = preset;
+  const baseUrl = trimmedText(payload.baseUrl) ?? current.baseUrl;
+  const model = trimmedText(payload.model) ?? current.model;
+  const test = { providerId: preset.id, model };
+  const typedKey = trimmedText(payload.apiKey);
+  const apiKey = typedKey ?? current.apiKey;
+  if (!typedKey && apiKey && withoutSlashes(baseUrl) !== withoutSlashes(current.baseUrl)) {
+    return failed(test, 'KEY_REENTRY_REQUIRED', '修改接口地址后，请重新填写 API 密钥再测试连接。');
+  }
+  if (!isValidEndpointBaseUrl(baseUrl)) {
+    const message = 'Base URL 无效（远程服务须使用 HTTPS，本地服务可使用 http://127.0.0.1 或 localhost）。';
+    return failed(test, 'INVALID_BASE_URL', message);
+  }
+  if (!apiKey && !preset.apiKeyOptional) return failed(test, 'KEY_REQUIRED', `请先填写 ${preset.name} 的 API Key。`);
+  if (!model) return failed(test, 'MODEL_REQUIRED', '请填写有效的模型名称。');
+  return askForReply(
+    test,
+    { url: buildEndpointUrl(baseUrl, protocol), protocol, apiKey },
+    {
+      refused: '鉴权失败（401/403），请检查 API Key 是否有效。',
+      failed: (status, body) => `请求失败（HTTP ${status}）${body && `: ${body.slice(0, 180)}`}`,
+      invalid: {
+        anthropic: 'Anthropic 响应结构异常，请检查地址与模型名。',
+        openai: '接口未返回 choices，请检查 Base URL 与模型名称。',
+      },
+    },
+    timeoutMs,
+  );
+}
+
+/** The chat endpoint of a built-in provider, whose addresses already contain the version. */
+export function buildEndpointUrl(baseUrl: string, protocol: ApiProtocol): string {
+  const address = withoutSlashes(baseUrl);
+  if (protocol !== 'anthropic') return address.endsWith('/chat/completions') ? address : `${address}/chat/completions`;
+  if (address.endsWith('/messages')) return address;
+  return address.endsWith('/v1') ? `${address}/messages` : `${address}/v1/messages`;
+}
+
+const withoutSlashes = (address: string) => address.trim().replace(/\/+$/, '');
+
+type Tested = Pick<ConnectionTestResult, 'connectionId' | 'providerId' | 'model'>;
+
+const failed = (test: Tested, errorCode: string, message: string, latencyMs = 0): ConnectionTestResult => ({
+  ok: false,
+  ...test,
+  latencyMs,
+  errorCode,
+  message,
+});
+
+interface Messages {
+  refused: string;
+  failed(status: number, body: string): string;
+  invalid: { openai: string; anthropic: string };
+}
+
+/** Sends one tiny request, to see whether address, key and model work. */
+async function askForReply(
+  test: Tested,
+  { url, protocol, apiKey }: { url: string; protocol: ApiProtocol; apiKey: string },
+  messages: Messages,
+  timeoutMs = TEST_TIMEOUT_MS,
+): Promise<ConnectionTestResult> {
+  const started = performance.now();
+  const elapsed = () => Math.round(performance.now() - started);
+  const signal = AbortSignal.timeout(timeoutMs);
+  const isAnthropic = protocol === 'anthropic';
+  const isDeepSeek = new URL(url).hostname === 'api.deepseek.com';
+  const body = {
+    model: test.model,
+    max_tokens: 16,
+    ...(!isAnthropic && { stream: false }),
+    ...(!isAnthropic && isDeepSeek && { thinking: { type: 'disabled' } }),
+    messages: [{ role: 'user', content: 'Reply OK' }],
+  };
+  try {
+    const response = await fetch(url, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...headersFor(protocol, apiKey) },
+      body: JSON.stringify(body),
+      signal,
+      redirect: 'error',
+    });
+    const latencyMs = elapsed();
+    const { status } = response;
+    if (!response.ok) {
+      const answer = await discardBody(response);
+      // Some servers repeat the key.
+      const shown = apiKey ? answer.replaceAll(apiKey, '***') : answer;
+      const message =
+        { 401: messages.refused, 403: messages.refused, 402: '账户余额不足（HTTP 402）。' }[status] ??
+        messages.failed(status, shown);
+      return failed(test, `HTTP_${status}`, message, latencyMs);
+    }
+    const answer = await readResponseJsonWithLimit(response, MAX_TEST_RESPONSE_BYTES);
+    const { content, choices } = isPlainObject(answer) ? answer : {};
+    const isReply = isAnthropic ? Array.isArray(content) : Array.isArray(choices) && choices.length > 0;
+    if (!isReply) {
+      return failed(test, 'INVALID_RESPONSE', messages.invalid[isAnthropic ? 'anthropic' : 'openai'], latencyMs);
+    }
+    return { ok: true, ...test, latencyMs, message: `连接成功（${test.model} · ${latencyMs}ms）` };
+  } catch (error) {
+    if (!signal.aborted) return failed(test, 'NETWORK_ERROR', `连接失败：${reasonOf(error)}`, elapsed());
+    const message = `连接超时（>${Math.round(timeoutMs / 1000)}s），请检查网络或接口地址。`;
+    return failed(test, 'TIMEOUT', message, elapsed());
+  }
+}
+
+const needsKey = ({ apiKey, apiKeyOptional, protocol }: Endpoint) =>
+  !apiKey && !apiKeyOptional && protocol !== 'ollama';
+
+function headersFor(protocol: ApiProtocol, apiKey: string): Record<string, string> {
+  if (protocol === 'anthropic') return { 'x-api-key': apiKey, 'anthropic-version': '2023-06-01' };
+  return apiKey ? { authorization: `Bearer ${apiKey}` } : {};
+}
+
+/** `fetch` hides the reason of a failed connection in the error's cause. */
+function reasonOf(error: unknown): string {
+  const { message, cause } = error as Error;
+  return (cause instanceof Error && cause.message) || message;
+}
+
+/** The beginning of an answer that nobody needs; empty when it cannot be read. */
+const discardBody = (response: Response) => readResponseTextWithLimit(response, MAX_ERROR_BODY_BYTES).catch(() => '');
+
+async function readResponseJsonWithLimit(response: Response, maxBytes: number): Promise<unknown> {
+  const text = await readResponseTextWithLimit(response, maxBytes);
+  const json: unknown = attempt(() => JSON.parse(text));
+  if (json === undefined) throw new Error('服务端返回的内容不是有效的 JSON 格式。');
+  return json;
+}
+
+/** Reads no more than the limit, whatever length the server has declared. */
+async function readResponseTextWithLimit(response: Response, maxBytes: number): Promise<string> {
+  const tooLarge = () => new Error(`服务端响应体过大（超过 ${Math.round(maxBytes / 1024)} KB 上限）。`);
+  if (Number(response.headers.get('content-length')) > maxBytes) {
+    await response.body?.cancel();
+    throw tooLarge();
+  }
+  const decoder = new TextDecoder();
+  let text = '';
+  let length = 0;
+  // Leaving the loop early cancels the body.
+  for await (const bytes of response.body ?? []) {
+    length += bytes.length;
+    if (length > maxBytes) throw tooLarge();
+    text += decoder.decode(bytes, { stream: true });
+  }
+  return text + decoder.decode();
+}

@@ -1,0 +1,102 @@
+import { isProviderId } from '#shared/model-channels';
+import type {
+  ConnectionTestResult,
+  ProviderProfile,
+  SaveProviderPayload,
+  TestProviderPayload,
+} from '#shared/records/models';
+import type { ApiConnection, ProviderConfig } from '#shared/records/settings';
+import { trimmedText, withoutUndefined } from '#shared/values';
+import type { AppSettingsStore } from '../settings';
+import {
+  applyTarget,
+  assertSameEndpoint,
+  checkedBaseUrl,
+  modelsWith,
+  replaceConnection,
+  writeWithKeys,
+} from './connections';
+import { maskApiKey, secretKeyForApiConnection, secretKeyForProvider, storedApiKey } from './keys';
+import { findPreset, mapLegacyPresetProtocol, PROVIDER_PRESETS, type ProviderPreset } from './presets';
+import type { SecretVault } from './vault';
+
+/**
+ * The built-in providers with what the user has changed of them. They are the older way to reach a model: once the
+ * user has connections, a saved profile also changes the connection with its id.
+ */
+export class ProviderManager {
+  constructor(
+    private readonly vault: SecretVault,
+    private readonly settings: AppSettingsStore,
+  ) {}
+
+  async listProfiles(): Promise<ProviderProfile[]> {
+    await this.vault.unlock();
+    return PROVIDER_PRESETS.map((preset) => {
+      const { apiKey, baseUrl, model } = this.#profile(preset);
+      const { apiKeyOptional = false } = preset;
+      return { ...preset, apiKeyOptional, baseUrl, model, hasApiKey: apiKey !== '', maskedApiKey: maskApiKey(apiKey) };
+    });
+  }
+
+  async saveProfile(payload: SaveProviderPayload): Promise<ProviderProfile[]> {
+    await this.vault.unlock({ toChange: true });
+    if (!isProviderId(payload.providerId)) throw new Error(`未知的模型平台：${payload.providerId}`);
+    const preset = findPreset(payload.providerId);
+    const { id, defaultBaseUrl, defaultModel, protocol } = preset;
+    const { apiConnections } = this.settings.load();
+    const current = this.#profile(preset);
+    const baseUrl =
+      payload.baseUrl === undefined ? current.baseUrl : checkedBaseUrl(trimmedText(payload.baseUrl) ?? defaultBaseUrl);
+    const model = payload.model === undefined ? current.model : (trimmedText(payload.model) ?? defaultModel);
+    const apiKey = trimmedText(payload.apiKey);
+    const keepsKey = !payload.clearApiKey && !apiKey;
+    if (keepsKey && current.apiKey) assertSameEndpoint({ protocol, baseUrl: current.baseUrl }, protocol, baseUrl);
+
+    const existing = apiConnections?.find((connection) => connection.id === id);
+    // The connection may have been moved to a server of the user's own, and stays there.
+    const staysWhere = payload.baseUrl === undefined ? existing : undefined;
+    const connection: ApiConnection = {
+      id,
+      name: preset.name,
+      protocol: staysWhere?.protocol ?? mapLegacyPresetProtocol(id),
+      baseUrl: staysWhere?.baseUrl ?? baseUrl,
+      enabledModels: modelsWith(model, [model, ...(existing?.enabledModels ?? [])]),
+      defaultModel: model,
+      ...(preset.apiKeyOptional && { apiKeyOptional: true }),
+    };
+    if (existing && keepsKey && storedApiKey(this.vault, id)) {
+      assertSameEndpoint(existing, connection.protocol, connection.baseUrl);
+    }
+
+    const key = payload.clearApiKey ? null : apiKey;
+    const keys = key === undefined ? {} : { [secretKeyForProvider(id)]: key };
+    if (key !== undefined && apiConnections) keys[secretKeyForApiConnection(id)] = key;
+    const config: ProviderConfig = withoutUndefined({
+      baseUrl: baseUrl === defaultBaseUrl ? undefined : baseUrl,
+      model: model === defaultModel ? undefined : model,
+    });
+    writeWithKeys(this.settings, this.vault, keys, () => {
+      this.settings.update({
+        providerConfigs: { [id]: config },
+        ...(payload.setActive && { activeProviderId: id }),
+        ...(apiConnections && { apiConnections: replaceConnection(apiConnections, connection) }),
+      });
+      const applyTo = payload.applyTo ?? (payload.setActive ? 'both' : 'none');
+      applyTarget(this.settings, applyTo, { kind: 'builtin-engine', providerId: id, modelId: model });
+    });
+    return this.listProfiles();
+  }
+
+  async testConnection(payload: TestProviderPayload, timeoutMs?: number): Promise<ConnectionTestResult> {
+    await this.vault.unlock();
+    const { testProfile } = await import('./probes');
+    const preset = findPreset(payload.providerId);
+    return testProfile(preset, this.#profile(preset), payload, timeoutMs);
+  }
+
+  #profile({ id, defaultBaseUrl, defaultModel }: ProviderPreset) {
+    const { baseUrl = defaultBaseUrl, model = defaultModel } = this.settings.load().providerConfigs[id] ?? {};
+    return { baseUrl, model, apiKey: trimmedText(this.vault.get(secretKeyForProvider(id))) ?? '' };
+  }
+}

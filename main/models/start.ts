@@ -1,0 +1,17 @@
+import { join } from 'node:path';
+import type { Ground } from '../ground';
+import { ApiConnectionManager } from './connections';
+import { ProviderManager } from './providers';
+import { SecretVault } from './vault';
+
+/** Starts what knows the writer's model endpoints and their keys. Other areas keep their own secrets in the vault. */
+export function startModels({ host, settings, userData }: Pick<Ground, 'host' | 'settings' | 'userData'>) {
+  const vault = new SecretVault({ vaultPath: join(userData, 'secrets.vault'), secretStore: host.secrets });
+  const connections = new ApiConnectionManager(vault, settings);
+  if (!settings.load().apiConnections) {
+    connections.ensureMigrated().catch((error) => {
+      console.error('[Quilvane] apiConnectionManager.ensureMigrated failed:', error);
+    });
+  }
+  return { vault, connections, providers: new ProviderManager(vault, settings) };
+}
