@@ -4,7 +4,7 @@ import { splitsCharacter, type TextRange } from './cut';
 /** The most characters of a chapter that are sent. */
 export const CHAPTER_BUDGET = 5200;
 /** So many of them come from before the gap, when there is as much. */
-const LEAST_BEFORE = 3400;
+export const LEAST_BEFORE = 3400;
 
 export interface ExpansionChapterContext {
   before: string;

@@ -1,32 +1,37 @@
 import { cutText } from '#shared/text/cut';
 
-type Failure = 'auth' | 'billing' | 'rate-limit' | 'other';
-
-/** What went wrong at a vendor, by the message of the error. */
-export function classifyModelFailure(message: string): Failure {
-  if (/\b40[13]\b|unauthorized|authentication|invalid.*api.?key/is.test(message)) return 'auth';
-  if (/\b402\b|payment required|insufficient.?balance/is.test(message)) return 'billing';
-  return /\b429\b|rate.?limit/is.test(message) ? 'rate-limit' : 'other';
-}
-
 const MAX_MESSAGE_CHARS = 240;
 
-/** The sentence that the writer reads. `other` makes the one for all failures without a name. */
-export function describeModelFailure(raw: string, name: string, other: (message: string) => string): string {
-  const message = raw.trim() || '未知模型错误';
-  return {
-    auth: `${name} 鉴权失败（401/403），请检查 API Key 是否有效。`,
-    billing: `${name} 账户余额不足（HTTP 402）。`,
-    'rate-limit': `${name} 请求过于频繁或触发限流（HTTP 429），请稍后重试。`,
-    other: other(cutText(message, MAX_MESSAGE_CHARS)),
-  }[classifyModelFailure(message)];
+/**
+ * What the writer reads of an error that a vendor has sent. `other` makes the sentence for failures that are not
+ * known.
+ */
+export function describeModelFailure(
+  raw: string,
+  name: string,
+  other: (reason: string) => string,
+): { kind: 'auth' | 'billing' | 'rate-limit' | 'other'; message: string } {
+  const reason = raw.trim() || '未知模型错误';
+  if (/\b40[13]\b|unauthorized|authentication|invalid.*api.?key/is.test(reason)) {
+    return { kind: 'auth', message: `${name} 鉴权失败（401/403），请检查 API Key 是否有效。` };
+  }
+  if (/\b402\b|payment required|insufficient.?balance/is.test(reason)) {
+    return { kind: 'billing', message: `${name} 账户余额不足（HTTP 402）。` };
+  }
+  if (/\b429\b|rate.?limit/is.test(reason)) {
+    return { kind: 'rate-limit', message: `${name} 请求过于频繁或触发限流（HTTP 429），请稍后重试。` };
+  }
+  return { kind: 'other', message: other(cutText(reason, MAX_MESSAGE_CHARS)) };
 }
+
+/** Whether the client's message is about an answer that was cut off. */
+export const isTruncated = (raw: string) => /ended without (finish_reason|a stop reason)/i.test(raw);
 
 /** The error of a turn, for what the client reported. Only an answer that was cut off has a code. */
 export function formatEngineRunnerError(raw: string, name: string): Error {
-  if (/ended without (finish_reason|a stop reason)/i.test(raw)) {
+  if (isTruncated(raw)) {
     const message = '模型流式响应在结束标记前意外截断（STREAM_TRUNCATED），已中止输出与工具执行';
     return Object.assign(new Error(message), { code: 'STREAM_TRUNCATED' });
   }
-  return new Error(describeModelFailure(raw, name, (message) => `模型接口请求失败（${name}）：${message}`));
+  return new Error(describeModelFailure(raw, name, (reason) => `模型接口请求失败（${name}）：${reason}`).message);
 }

@@ -1,0 +1,1 @@
+export { startExpansion } from './operations';

@@ -1,0 +1,192 @@
+import { mkdirSync, mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { ExpansionChunk, ExpansionGenerateRequest, ExpansionResult } from '#shared/records/expansion';
+import {
+  type BuiltinEngineTarget,
+  CLI_DEFAULT_MODEL_ID,
+  type ExternalCliTarget,
+  MAX_STYLE_PROMPT_CHARS,
+} from '#shared/records/settings';
+import { cutText } from '#shared/text/cut';
+import { trimRepeatedContext } from '#shared/text/expansion-context';
+import { trimmedText } from '#shared/values';
+import type { CliRegistry, HarnessRegistry } from '../agents';
+import { ExpansionContractError } from '../errors';
+import {
+  type ApiConnectionManager,
+  askModel,
+  createEngineModelFromConnection,
+  describeModelFailure,
+  isTruncated,
+  isValidEndpointBaseUrl,
+} from '../models';
+import type { AppSettingsStore } from '../settings';
+import { buildExpansionPayload, EXPANSION_SYSTEM_PROMPT, type ExpansionPayload } from './payload';
+
+export interface ExpansionServices {
+  settings: AppSettingsStore;
+  connections: Pick<ApiConnectionManager, 'resolveConnection' | 'listConnections'>;
+  /** The agent tools that can write a passage instead of a model. */
+  clis: Pick<CliRegistry, 'getInstance' | 'getDriverForInstance'>;
+  harnesses: Pick<HarnessRegistry, 'writeIsolatedOpencodeConfig'>;
+  userData: string;
+  timeoutMs?: number;
+}
+
+const TIMEOUT_MS = 90_000;
+/** Thoughts count as output, so a model that thinks needs more room. */
+const MIN_THINKING_TOKENS = 4096;
+
+/** What every way to write a passage is given. */
+interface Run {
+  payload: ExpansionPayload;
+  /** Aborts when the writer stops, and when the time is over. */
+  signal: AbortSignal;
+  write(text: string): void;
+}
+
+type Written = Pick<ExpansionResult, 'text' | 'model' | 'provider'>;
+
+/** Writes passages into the gaps of chapters. Nothing of them is kept. */
+export class StatelessExpansionRunner {
+  constructor(private readonly services: ExpansionServices) {}
+
+  /** Rejects with an `ExpansionContractError` whose message is for the writer. */
+  async generate(
+    request: ExpansionGenerateRequest,
+    stopped: AbortSignal,
+    onChunk: (chunk: ExpansionChunk) => void,
+  ): Promise<ExpansionResult> {
+    if (stopped.aborted) throw cancelled();
+    const { expansionTarget: target, expansionPrefs } = this.services.settings.load();
+    // An empty style in the request means none; only without the field the saved one applies.
+    const style = typeof request.stylePrompt === 'string' ? request.stylePrompt : expansionPrefs?.stylePrompt;
+    const stylePrompt = style && cutText(style.trim(), MAX_STYLE_PROMPT_CHARS);
+    const payload = buildExpansionPayload({ ...request, stylePrompt });
+    const { requestId } = request;
+    const timeout = AbortSignal.timeout(this.services.timeoutMs ?? TIMEOUT_MS);
+    let accumulated = '';
+    const run: Run = {
+      payload,
+      signal: AbortSignal.any([stopped, timeout]),
+      write(chunk) {
+        if (!chunk || run.signal.aborted) return;
+        accumulated += chunk;
+        onChunk({ requestId, chunk, accumulated });
+      },
+    };
+    const isCli = target.kind === 'external-cli';
+    let written: Written;
+    try {
+      written = await (isCli ? this.#runCli(target, run) : this.#runEngine(target, run));
+      run.signal.throwIfAborted();
+    } catch (error) {
+      if (stopped.aborted) throw cancelled();
+      if (!timeout.aborted) throw error;
+      const message = isCli ? '外部 CLI 扩写请求超时，请重试。' : '扩写请求超时，请检查网络后重试。';
+      throw new ExpansionContractError('EXPAND_TIMEOUT', message);
+    }
+    const raw = (written.text || accumulated).replace(/\r\n?/g, '\n').trim();
+    const text = trimRepeatedContext(raw, payload.chapter);
+    if (!text) {
+      const message = '扩写未返回有效正文（或仅返回重复上下文），请重试。';
+      throw new ExpansionContractError('EXPAND_EMPTY_RESPONSE', message);
+    }
+    onChunk({ requestId, chunk: '', accumulated: text, done: true });
+    return { ...written, requestId, text };
+  }
+
+  async #runEngine(target: BuiltinEngineTarget, { payload, signal, write }: Run): Promise<Written> {
+    const { connections, settings } = this.services;
+    const id = target.connectionId ?? target.providerId ?? settings.load().activeProviderId;
+    const connection = await connections.resolveConnection(id, target.modelId);
+    const { name } = connection;
+    if (!connection.hasApiKey && !connection.apiKeyOptional) {
+      const message = `扩写通道 ${name} 尚未配置 API 密钥，请在「设置 → API 接口」配置，或在扩写通道中切换为其他可用通道。`;
+      throw new ExpansionContractError('EXPAND_NOT_CONFIGURED', message);
+    }
+    if (!isValidEndpointBaseUrl(connection.baseUrl)) {
+      throw new ExpansionContractError('EXPAND_CONFIG_INVALID', '当前 API 接口地址无效。');
+    }
+    const model = createEngineModelFromConnection(connection, target.reasoningEffort);
+    try {
+      await askModel(model, {
+        systemPrompt: EXPANSION_SYSTEM_PROMPT,
+        messages: [{ role: 'user', content: [{ type: 'text', text: payload.json }] }],
+        maxOutputTokens:
+          model.thinkingLevel === 'off'
+            ? payload.maxOutputTokens
+            : Math.max(payload.maxOutputTokens, MIN_THINKING_TOKENS),
+        signal,
+        onText: write,
+      });
+    } catch (error) {
+      throw mapEngineExpansionError((error as Error).message, name);
+    }
+    return { text: '', model: connection.model, provider: connection.id };
+  }
+
+  async #runCli(target: ExternalCliTarget, { payload, signal, write }: Run): Promise<Written> {
+    const { clis, userData } = this.services;
+    const id = trimmedText(target.cliInstanceId) ?? 'agy';
+    const listed = clis.getInstance(id);
+    // It may have been installed since the list was made.
+    const instance = listed?.available ? listed : clis.getInstance(id, true);
+    if (!instance?.available) {
+      const message = `AI 扩写选定的外部 CLI（${instance?.name ?? id}）当前不可用或未安装，请在扩写通道菜单切换模型或检查设置。`;
+      throw new ExpansionContractError('EXPAND_NOT_CONFIGURED', message);
+    }
+    const scratch = join(userData, 'expansion-scratch');
+    mkdirSync(scratch, { recursive: true });
+    const scratchCwd = mkdtempSync(join(scratch, 'req-'));
+    try {
+      const { text, model, provider } = await clis.getDriverForInstance(id).runExpansion({
+        instance,
+        modelId: target.modelId,
+        reasoningEffort: target.reasoningEffort,
+        systemPrompt: EXPANSION_SYSTEM_PROMPT,
+        userPayloadJson: payload.json,
+        scratchCwd,
+        signal,
+        onChunk: write,
+        opencodeEnvVars: id === 'opencode-system' ? await this.#isolateOpencode(target, scratchCwd) : undefined,
+      });
+      return { text, model, provider: provider || id };
+    } catch (error) {
+      if (error instanceof ExpansionContractError) throw error;
+      throw new ExpansionContractError('EXPAND_NETWORK', error instanceof Error ? error.message : String(error));
+    } finally {
+      await rm(scratchCwd, { recursive: true, force: true }).catch(() => {});
+    }
+  }
+
+  /** OpenCode gets one of the writer's connections, and nothing of what else is set up on this computer. */
+  async #isolateOpencode(target: ExternalCliTarget, scratchCwd: string): Promise<Record<string, string>> {
+    const { connections, harnesses, settings } = this.services;
+    const [first] = await connections.listConnections();
+    const model = target.modelId === CLI_DEFAULT_MODEL_ID ? undefined : target.modelId;
+    const connection = await connections.resolveConnection(first?.id ?? settings.load().activeProviderId, model);
+    const { envVars } = harnesses.writeIsolatedOpencodeConfig({
+      providerId: connection.preset?.id ?? 'openai',
+      protocol: connection.protocol === 'anthropic' ? 'anthropic' : 'openai',
+      baseUrl: connection.baseUrl,
+      model: connection.model,
+      hasApiKey: connection.hasApiKey,
+      apiKey: connection.apiKey,
+      mode: 'expansion',
+      sandboxRootOverride: join(scratchCwd, 'opencode-sandbox'),
+    });
+    return envVars;
+  }
+}
+
+export const cancelled = () => new ExpansionContractError('CANCELLED', '扩写请求已取消');
+
+const CODES = { auth: 'EXPAND_AUTH', billing: 'EXPAND_BILLING', 'rate-limit': 'EXPAND_RATE_LIMIT' } as const;
+
+export function mapEngineExpansionError(raw: string, name: string): ExpansionContractError {
+  const known = isTruncated(raw) ? '回复在写完前中断了，请重试。' : raw;
+  const { kind, message } = describeModelFailure(known, name, (reason) => `${name} 扩写失败：${reason}`);
+  return new ExpansionContractError(kind === 'other' ? 'EXPAND_NETWORK' : CODES[kind], message);
+}
