@@ -97,3 +97,11 @@ test('a note is known by its names and their parts, but not by what every book h
   expect(splitCandidateNames('林海（剑仙）', ['阿海', '角色', ' '])).toEqual(['林海（剑仙）', '林海', '剑仙', '阿海']);
   expect(splitCandidateNames('世界观', [])).toEqual([]);
 });
+
+test('a page is told of the best of very many notes', () => {
+  const notes = Array.from({ length: 100 }, (_, index) =>
+    candidate(`${index}`, { opening: '长'.repeat(index < 99 ? 722 : 1) }),
+  );
+  const paths = rankAndSelectMaterials(notes, { maxTotalChars: 800 }).map(({ path }) => path);
+  expect([paths.length, paths.at(-1)]).toEqual([41, '99']);
+});

@@ -68,9 +68,12 @@ const OVERHEAD = 20;
 const SCENE_BEFORE = 1600;
 const SCENE_AFTER = 900;
 
+/** Nobody looks through more. The writer can search for the others in the list of all materials. */
+const MAX_RANKED = 40;
+
 /**
  * Sorts the materials by what prompt and scene say of them, and selects the first that fit. The best of each kind
- * come before all others.
+ * come before all others. Of a book with very many notes the last are left out.
  */
 export function rankAndSelectMaterials(
   candidates: readonly MaterialCandidate[],
@@ -120,7 +123,7 @@ export function rankAndSelectMaterials(
     selected++;
     room -= cost;
   }
-  return materials;
+  return materials.filter((material, index) => index < MAX_RANKED || material.selected);
 }
 
 /** A text in lower case, and the notes that it links to. */
