@@ -110,7 +110,7 @@ async function runTool<Context>(
   } catch (error) {
     const message = toolErrorMessage(error);
     end(withoutUndefined({ status: 'error', detail: message.trim() || undefined }));
-    return { ...result, output: { type: 'error-text', value: message } };
+    return { ...result, output: { type: 'error-text', value: wellFormed(message) } };
   }
 }
 
