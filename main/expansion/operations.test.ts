@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { CliInstance } from '#shared/records/agents';
-import { TECHNIQUE_CARD_TYPE } from '#shared/records/expansion';
+import { type ExpansionChunk, TECHNIQUE_CARD_TYPE } from '#shared/records/expansion';
 import type { BuiltinEngineTarget, ExpansionPrefs } from '#shared/records/settings';
 import type { ScriptedWindow } from '../../host/scripted';
 import { scriptedGround } from '../../tests/scripted-ground';
@@ -103,6 +103,12 @@ test('a passage can be stopped or replaced by its own window only, or by the mai
   await expansion.stop?.();
   expect(await third).toEqual(refused('CANCELLED'));
   expect(await generate(ground.main, { requestId: ' ' })).toEqual(refused('INVALID_REQUEST'));
+
+  server.script.splice(0, Infinity, { text: '四', hold });
+  const fourth = generate(board);
+  await vi.waitUntil(() => board.sent.some(({ payload }) => (payload as ExpansionChunk).chunk === '四'));
+  board.destroy();
+  expect(await fourth).toEqual(refused('CANCELLED'));
 });
 
 test.each([

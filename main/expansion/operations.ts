@@ -80,9 +80,11 @@ export function startExpansion(
     const result = write();
     const run = { pageId, abort, end: result.catch(() => {}) };
     runs.set(requestId, run);
+    const stopListening = window.on('closed', () => abort.abort());
     try {
       return await result;
     } finally {
+      stopListening();
       if (runs.get(requestId) === run) runs.delete(requestId);
     }
   };
