@@ -1,21 +1,13 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { isAlive } from '../../tests/agents/install';
 import { temporaryFolder } from '../../tests/temporary-folder';
 import { type CliProcessOptions, streamCliProcess } from './process';
 
 /** Runs a script of Node.js in an empty folder. */
 const run = (script: string, options: Partial<CliProcessOptions> = {}) =>
   streamCliProcess(process.execPath, ['-e', script], { cwd: temporaryFolder(), env: process.env, ...options });
-
-const isAlive = (pid: number) => {
-  try {
-    // A process that has ended but was not yet collected by the system still has its id.
-    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
-  } catch {
-    return false;
-  }
-};
 
 test('passes on what the program prints and returns its end', async () => {
   const lines: string[] = [];
@@ -51,7 +43,7 @@ test('keeps only the end of a long output', async () => {
 });
 
 /** The child holds the streams open and ignores requests to end, and so does the child's child, without the streams. */
-const stubborn = (then = '') => `process.on('SIGTERM', () => {}); setInterval(() => {}, 1000); ${then}`;
+const stubborn = (then = '') => `process.on('SIGTERM', () => {}); setTimeout(() => {}, 20_000); ${then}`;
 const starting = (script: string, stdio: string) =>
   stubborn(
     `require('child_process').spawn(process.execPath, ['-e', ${JSON.stringify(script)}], { stdio: '${stdio}' });`,

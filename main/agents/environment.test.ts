@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import type { CliHistoryMessage } from './driver';
+import { buildAcpChildEnv, buildExternalCliEnv } from './environment';
+import { formatExternalCliPrompt } from './prompt';
+
+test('tools keep their own keys, lose all others, and reach this computer without a proxy', () => {
+  const base = {
+    deepseek_api_key: 'a',
+    OPENAI_API_KEY: 'b',
+    QUILVANE_MCP_TOKEN: 'c',
+    OpenCode_Config: 'd',
+    KEPT: 'e',
+    GONE: 'f',
+    NO_PROXY: 'corp.local',
+    no_proxy: 'localhost, ',
+  };
+  const exempt = 'corp.local,localhost,127.0.0.1,::1';
+  const always = { KEPT: 'e', NO_PROXY: exempt, no_proxy: exempt };
+  const extra = { GONE: undefined, QUILVANE_MCP_TOKEN: 'given on purpose' };
+  expect(buildExternalCliEnv(base, extra, ['OPENCODE_'])).toEqual({
+    ...always,
+    OPENAI_API_KEY: 'b',
+    QUILVANE_MCP_TOKEN: 'given on purpose',
+  });
+  expect(buildAcpChildEnv(base, { GONE: undefined }, ['', 'opencode'])).toEqual({ ...always, deepseek_api_key: 'a' });
+});
+
+test('the prompt holds the instructions, what was said last, and the new message as it is', () => {
+  const history = Array.from({ length: 13 }, (_, at): CliHistoryMessage => {
+    return { role: at % 2 ? 'assistant' : 'user', content: ` ${at} ` };
+  });
+  expect(
+    formatExternalCliPrompt({ systemPrompt: ' Be kind. ', historyMessages: history.slice(0, 2), userPrompt: ' 写 ' }),
+  ).toBe(
+    '<system_instructions>\nBe kind.\n</system_instructions>\n\n【最近对话历史】\n\n作者：0\n\n助手：1\n\n<user_turn>\n【作者本轮消息】\n 写 \n</user_turn>',
+  );
+  expect(formatExternalCliPrompt({ systemPrompt: ' ', userPrompt: '写' })).toMatch(/^<user_turn>/);
+  const entries = (historyMessages: typeof history) =>
+    formatExternalCliPrompt({ historyMessages, userPrompt: '写' }).split('\n\n').slice(1, -1);
+  expect(entries(history)).toHaveLength(12);
+  const long = entries(history.map((message) => ({ ...message, content: '长'.repeat(5000) })));
+  expect([long.length, long[0]?.length]).toEqual([7, 1203]);
+});

@@ -1,0 +1,78 @@
+/**
+ * Plays an agent tool. The file "<its own path>.json" says what it does, "<its own path>.calls" gets what it is told.
+ * Tests install it with `installAgent`, under the name of any tool.
+ */
+import { spawn } from 'node:child_process';
+import { appendFileSync, readFileSync } from 'node:fs';
+import { createInterface } from 'node:readline';
+
+const [, self, ...args] = process.argv;
+const scenario = JSON.parse(readFileSync(`${self}.json`, 'utf8'));
+const note = (call) => appendFileSync(`${self}.calls`, `${JSON.stringify(call)}\n`);
+const write = (text) => new Promise((resolve) => process.stdout.write(text, resolve));
+const send = (message) => write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
+
+/** What an agent answers when the scenario doesn't say. */
+const RESULTS = {
+  initialize: { protocolVersion: 1 },
+  'session/new': { sessionId: 'session-1' },
+  'session/prompt': { stopReason: 'end_turn' },
+};
+
+/** Ignores requests to end, and keeps the streams of the agent open. */
+const STUBBORN = `process.on('SIGTERM', () => {}); setTimeout(() => {}, 20_000);`;
+
+const waiting = new Map();
+let lastId = 0;
+
+const actions = {
+  print: (text) => write(text),
+  line: (value) => write(`${JSON.stringify(value)}\n`),
+  complain: (text) => new Promise((resolve) => process.stderr.write(text, resolve)),
+  update: (update) => send({ method: 'session/update', params: { sessionId: 'session-1', update } }),
+  /** Goes on when the request was answered. */
+  ask: async (params) => {
+    lastId += 1;
+    const id = `ask-${lastId}`;
+    await send({ id, method: 'session/request_permission', params });
+    await new Promise((resolve) => waiting.set(id, resolve));
+  },
+  exit: (code) => process.exit(code),
+  hang: () => new Promise((resolve) => setTimeout(resolve, 20_000)),
+  flood: async (text) => {
+    for (;;) await write(text);
+  },
+  leaveChild: () => {
+    const child = spawn(process.execPath, ['-e', STUBBORN], { stdio: 'inherit' });
+    note({ pid: child.pid });
+  },
+};
+
+async function play(steps, answer) {
+  for (const step of steps) {
+    const [[action, value]] = Object.entries(step);
+    if (action === 'result' || action === 'error') return answer(step);
+    await actions[action](value);
+  }
+  await answer?.();
+}
+
+async function receive(line) {
+  const message = JSON.parse(line);
+  note({ message });
+  const { id, method } = message;
+  if (!method) return waiting.get(id)?.();
+  const answer = (given) => id !== undefined && send({ id, ...(given ?? { result: RESULTS[method] ?? {} }) });
+  await play(scenario[method] ?? [], answer);
+}
+
+note({ args, cwd: process.cwd(), env: process.env, pid: process.pid });
+const steps = scenario[args[0]] ?? scenario.run;
+if (!steps || /acp|app-server/.test(args[0])) {
+  createInterface({ input: process.stdin }).on('line', receive);
+} else {
+  let input = '';
+  for await (const piece of process.stdin.setEncoding('utf8')) input += piece;
+  note({ input });
+  await play(steps);
+}
