@@ -2,25 +2,18 @@ import type {
   AssistantEvent,
   FileChange,
   KbCitation,
-  ManuscriptEditPermissionState,
   PermissionOption,
   PermissionPrompt,
   ThreadRecord,
   ToolStep,
 } from '#shared/records/assistant';
-import type { ChannelTarget, ReasoningEffortLevel } from '#shared/records/settings';
+import type { ReasoningEffortLevel } from '#shared/records/settings';
 import type { DiffLine } from '#shared/text/line-diff';
+import type { AcpConnection, AcpPermissionOutcome } from '../agents';
 import type { DocumentBefore, VaultBookAdapter } from '../book';
 import type { WriteSnapshot } from '../files';
-import type {
-  AcpClient,
-  AssistantServices,
-  HistoryMessage,
-  PermissionOutcome,
-  SkillFileContent,
-  StreamCallbacks,
-  TurnAnswer,
-} from './given';
+import type { SkillFileContent } from '../skills';
+import type { AssistantServices, HistoryMessage, StreamCallbacks } from './given';
 
 /**
  * The live record of one book's assistant, or of the one without a book. Whoever works for a book gets it, so the
@@ -39,7 +32,7 @@ export interface BookEntry {
   /** Started for the first turn of an agent CLI. */
   mcpServer: McpHttpServer | null;
   /** The agent that stays between turns, with what it was started with. */
-  acpClient: AcpClient | null;
+  acpClient: AcpConnection | null;
   acpSessionId: string | null;
   acpHarnessId: string | null;
   acpLaunchFingerprint: string | null;
@@ -74,7 +67,7 @@ export interface BookEntry {
 export interface PendingPermission {
   prompt: PermissionPrompt;
   options: PermissionOption[];
-  resolve(outcome: PermissionOutcome): void;
+  resolve(outcome: AcpPermissionOutcome): void;
 }
 
 export type Emit = (event: AssistantEvent) => void;
@@ -245,63 +238,4 @@ export interface ExternalCliTurn extends TurnHooks, StreamCallbacks {
   effectiveSkillsSignature: string;
   manuscriptWriteEnabled: boolean;
   signal: AbortSignal;
-}
-
-/** What the folders beside the service export. Each function stands in the `index.ts` of the folder named first. */
-export interface AssistantFolders {
-  checkpoints: {
-    openCheckpointLedger(options: LedgerOptions): CheckpointLedger;
-    /** The change as messages show it. */
-    fileChangeOf(record: CheckpointRecord): FileChange;
-    /** The key that signs ledgers and permissions. */
-    resolveIntegrityKey(vault: AssistantServices['vault']): Promise<Buffer>;
-    /** Gives a folder that another book has left under this book's key another name. */
-    setLeftoverAside(folder: string): void;
-    /** Moves a ledger to the book's new place and signs it again, if its signature was good. */
-    moveCheckpointLedger(
-      from: { checkpointsDir: string; bookRoot: string },
-      to: { checkpointsDir: string; bookRoot: string },
-      integrityKey: Buffer,
-    ): void;
-  };
-  permission: {
-    createManuscriptPermissionStore(
-      path: string,
-      integrityKey: Buffer,
-      vault: AssistantServices['vault'],
-    ): Promise<ManuscriptPermissionStore>;
-    /** Whether everything that this channel writes goes through the book's tools, so that it may write chapters. */
-    isManuscriptWriteChannelIsolated(target: ChannelTarget): boolean;
-    /** The writer's switch for the entry's book, or only for its present conversation. */
-    applyEntryManuscriptPermission(
-      entry: BookEntry,
-      enabled: boolean,
-      scope: 'session' | 'book',
-      store: ManuscriptPermissionStore,
-    ): Promise<void>;
-    getManuscriptEditPermissionState(entry: BookEntry, store: ManuscriptPermissionStore): ManuscriptEditPermissionState;
-  };
-  mcp: {
-    /** Starts the book's server with the first turn that needs it. */
-    ensureEntryMcpServer(options: {
-      entry: BookEntry;
-      createToolContext: TurnHooks['createToolContext'];
-      emit: Emit;
-    }): Promise<{ url: string; server: McpHttpServer }>;
-    buildEntryToolExecutionContext(options: {
-      entry: BookEntry;
-      services: AssistantServices;
-      recordWriteCheckpoint: TurnHooks['recordWriteCheckpoint'];
-      overrides?: ToolContextOverrides;
-    }): ToolExecutionContext;
-  };
-  external: { executeExternalCliTurn(turn: ExternalCliTurn): Promise<TurnAnswer> };
-  tools: {
-    executeBookMcpTool(
-      ctx: ToolExecutionContext,
-      name: string,
-      args: Record<string, unknown>,
-      signal?: AbortSignal,
-    ): Promise<unknown>;
-  };
 }

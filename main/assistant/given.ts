@@ -1,39 +1,27 @@
-import type { CliInstance } from '#shared/records/agents';
-import type { PermissionOption, ToolStep } from '#shared/records/assistant';
+import type { ToolStep } from '#shared/records/assistant';
 import type { KbConnectorSettings, KbConnectorStatus } from '#shared/records/connectors';
-import type {
-  KbDocContent,
-  KbDocFilter,
-  KbDocRange,
-  KbMountStatus,
-  KbSearchResult,
-  KbTree,
-} from '#shared/records/knowledge';
-import type {
-  ReferenceRange,
-  ReferenceRangeRequest,
-  ReferenceSearchRequest,
-  ReferenceSearchResult,
-} from '#shared/records/reference';
-import type { ApiProtocol, ReasoningEffortLevel } from '#shared/records/settings';
-import type { SkillsOverview } from '#shared/records/skills';
-import type { TimeMachineSnapshot } from '#shared/records/time-machine';
+import type { CliRegistry, HarnessRegistry } from '../agents';
+import type { KnowledgeBase, ReferenceShelf } from '../knowledge';
+import type { ApiConnectionManager } from '../models';
+import type { Remote } from '../remote';
 import type { AppSettingsStore } from '../settings';
+import type { SkillsManager } from '../skills';
+import type { BookTimeMachineService } from '../workspace';
 
 /**
  * What the assistant is given when it starts. Services that may be missing are null; then the assistant works
- * without them. Those that may live in a worker answer now or later, so every call is awaited.
+ * without them.
  */
 export interface AssistantServices {
   userData: string;
   settings: Pick<AppSettingsStore, 'load'>;
-  connections: ConnectionResolver;
-  /** Keeps small secrets. Null when it could not be opened. */
+  connections: Pick<ApiConnectionManager, 'resolveConnection'>;
+  /** Keeps small secrets. */
   vault: SecretStore | null;
-  clis: CliRegistry;
-  harnesses: HarnessRegistry;
-  skills: SkillsManager | null;
-  timeMachine: TimeMachine | null;
+  clis: Pick<CliRegistry, 'getInstance' | 'getDriverForInstance'>;
+  harnesses: Pick<HarnessRegistry, 'writeIsolatedOpencodeConfig'>;
+  skills: Remote<SkillsManager> | null;
+  timeMachine: Pick<BookTimeMachineService, 'recordSnapshot'> | null;
   referenceShelf: ReferenceShelf | null;
   knowledge: KnowledgeBase | null;
   connectors: ConnectorStore | null;
@@ -41,84 +29,12 @@ export interface AssistantServices {
   webSearch?: { search(query: string, signal?: AbortSignal): Promise<object> };
 }
 
-export type Later<T> = T | Promise<T>;
-
 export interface SecretStore {
   get(name: string): Later<string | null | undefined>;
   set(name: string, value: string): Later<unknown>;
 }
 
-/** Without an id the connection of the assistant's target is resolved. Never fails for a missing one. */
-export interface ConnectionResolver {
-  resolveConnection(connectionId?: string, model?: string): ResolvedConnection;
-}
-
-export interface ResolvedConnection {
-  id?: string;
-  name?: string;
-  protocol: ApiProtocol;
-  baseUrl: string;
-  model: string;
-  apiKey: string;
-  hasApiKey: boolean;
-  apiKeyOptional?: boolean;
-  preset?: { id: string; name: string; apiKeyOptional?: boolean };
-}
-
-export interface TimeMachine {
-  recordSnapshot(input: {
-    bookRoot: string;
-    relPath: string;
-    content: string;
-    trigger: 'ai_before_write';
-  }): TimeMachineSnapshot | null;
-}
-
-export interface SkillsManager {
-  listSkills(bookKey?: string | null): Later<SkillsOverview>;
-  getEnabledSkillIds(bookKey?: string | null): Later<string[]>;
-  readEnabledSkillFile(
-    enabledSkillIds: readonly string[],
-    skillId: string,
-    relFilePath?: string,
-  ): Later<SkillFileContent>;
-  /** Copies the skills into the folder in which agents work. */
-  syncWorkspaceSkills(sessionCwd: string, enabledSkillIds: readonly string[]): Later<string[]>;
-  computeSkillDirectoryHash(skillPath: string): Later<string>;
-  /** Whether the agent only wants to read the copies of skills in its folder. */
-  isSkillToolCallAutoApproved(sessionCwd: string, toolCall: AcpPermissionRequest['toolCall']): boolean;
-}
-
-export interface SkillFileContent {
-  skillId: string;
-  filePath: string;
-  files: string[];
-  content: string;
-}
-
-type Scope = { bookKey: string | null; enforceBookScope: true };
-
-export interface KnowledgeBase {
-  listMounts(bookKey: string | null): Later<KbMountStatus[]>;
-  listTree(filter: KbDocFilter): Later<KbTree>;
-  search(query: string, filter: KbDocFilter): Later<KbSearchResult>;
-  readDoc(docId: string, scope: Scope): Later<KbDocContent>;
-  readRange(
-    docId: string,
-    start: number | undefined,
-    end: number | undefined,
-    before: number | undefined,
-    after: number | undefined,
-    scope: Scope,
-  ): Later<KbDocRange>;
-}
-
-export interface ReferenceShelf {
-  search(request: ReferenceSearchRequest): Later<ReferenceSearchResult>;
-  getResult(job: { jobId: string }): Later<ReferenceSearchResult>;
-  getCard(card: { workId?: string; cardId: string }): Later<unknown>;
-  readRange(range: ReferenceRangeRequest): Later<ReferenceRange>;
-}
+export type Later<T> = T | Promise<T>;
 
 export interface ConnectorStore {
   listConnectors(bookKey: string | null): Later<KbConnectorStatus[]>;
@@ -174,36 +90,6 @@ export interface ConnectorStore {
 /** A connector without its secrets. */
 export type KbConnectorRecord = Pick<KbConnectorStatus, 'id' | 'name' | 'kind'> & KbConnectorSettings;
 
-export interface CliRegistry {
-  getInstance(id: string, forceRefresh?: boolean): Later<CliInstance | null>;
-  getDriverForInstance(id: string): Later<CliDriver>;
-}
-
-export interface CliDriver {
-  runChatTurn(input: CliTurnInput): Promise<TurnAnswer>;
-}
-
-export interface HarnessRegistry {
-  writeIsolatedOpencodeConfig(input: {
-    providerId: string;
-    protocol: 'openai' | 'anthropic';
-    baseUrl: string;
-    model: string;
-    hasApiKey: boolean;
-    apiKey: string;
-    mcpUrl: string;
-    mcpToken: string;
-    mode: 'chat';
-    readOnlySkillsDir: string;
-  }): Later<{ configDir: string; configPath: string; envVars: Record<string, string> }>;
-}
-
-/** The running process of an agent that speaks the Agent Client Protocol. */
-export interface AcpClient {
-  close(): Promise<unknown>;
-  cancel(sessionId: string): unknown;
-}
-
 export interface HistoryMessage {
   role: 'user' | 'assistant';
   content: string;
@@ -221,36 +107,3 @@ export interface StreamCallbacks {
   onThought(piece: string): void;
   onToolStep(step: ToolStep): void;
 }
-
-export interface CliTurnInput extends StreamCallbacks {
-  instance: CliInstance;
-  modelId: string;
-  reasoningEffort?: ReasoningEffortLevel;
-  systemPrompt: string;
-  historyMessages: HistoryMessage[];
-  userPrompt: string;
-  cwd: string;
-  bookRoot: string | null;
-  mcpUrl: string;
-  mcpToken: string;
-  signal: AbortSignal;
-  existingClient?: AcpClient | null;
-  existingSessionId?: string | null;
-  onAcpClientCreated(client: AcpClient, sessionId: string): void;
-  onAcpClientRetired(): void;
-  onPermissionRequest(request: AcpPermissionRequest): Promise<PermissionOutcome>;
-  opencodeEnvVars?: Record<string, string>;
-}
-
-export interface AcpPermissionRequest {
-  toolCall: {
-    name?: string;
-    kind?: string;
-    title?: string;
-    locations?: { path: string }[];
-    rawInput?: unknown;
-  };
-  options: PermissionOption[];
-}
-
-export type PermissionOutcome = { outcome: 'selected'; optionId: string } | { outcome: 'cancelled' };

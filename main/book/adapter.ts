@@ -17,7 +17,12 @@ import {
   type WriteOptions,
   writeVaultMaterialFile,
 } from './documents/document-writes';
-import { listVaultMaterials, listVaultWorkspaceFiles, readVaultBookFile } from './documents/documents';
+import {
+  listFirstMaterials,
+  listVaultMaterials,
+  listVaultWorkspaceFiles,
+  readVaultBookFile,
+} from './documents/documents';
 import { appendVaultLog, readVaultLog, readVaultMemory, writeVaultMemory } from './documents/memory';
 import { type RestoredFile, restoreBoardSnapshot, restoreConfigJsonSnapshot } from './documents/restore-config';
 
@@ -37,6 +42,7 @@ export class VaultBookAdapter {
   }
 
   listMaterials = () => listVaultMaterials(this.bookRoot);
+  listFirstMaterials = (max: number) => listFirstMaterials(this.bookRoot, max);
   listWorkspaceFiles = () => listVaultWorkspaceFiles(this.bookRoot);
   readBookFile = (relPath: string) => readVaultBookFile(this.bookRoot, relPath);
   writeMaterialFile = (relPath: string, content: string, options?: WriteOptions) =>

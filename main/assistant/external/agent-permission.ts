@@ -8,8 +8,8 @@ import {
   checkAcpManuscriptGuard,
   hasMutatingOrShellRawInput,
 } from '../../agents';
+import { isSkillToolCallAutoApproved } from '../../skills';
 import type { BookEntry, Emit } from '../entry';
-import type { AssistantServices } from '../given';
 
 const MAX_PREVIEW_CHARS = 260;
 
@@ -21,7 +21,6 @@ export async function evaluateAcpPermission(
   entry: Pick<BookEntry, 'bookKey' | 'bookRoot' | 'store' | 'pendingPermissions'>,
   request: AcpPermissionRequest,
   emit: Emit,
-  skills: AssistantServices['skills'],
 ): Promise<AcpPermissionOutcome> {
   const guard = checkAcpManuscriptGuard(request, entry.bookRoot);
   if (guard.blocked) return guard.outcome;
@@ -31,7 +30,7 @@ export async function evaluateAcpPermission(
   if (
     once &&
     !hasMutatingOrShellRawInput(toolCall.rawInput) &&
-    skills?.isSkillToolCallAutoApproved(entry.store.sessionDir, toolCall)
+    isSkillToolCallAutoApproved(entry.store.sessionDir, toolCall)
   ) {
     return { outcome: 'selected', optionId: once.optionId };
   }

@@ -1,10 +1,12 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { CliInstance } from '#shared/records/agents';
 import type { AssistantEvent, ThreadRecord } from '#shared/records/assistant';
+import type { AcpConnection, CliTurnInput } from '../../agents';
 import type { BookEntry, ExternalCliTurn, McpGrant, McpHttpServer, ThreadStore } from '../entry';
-import type { AcpClient, AssistantServices, CliTurnInput } from '../given';
+import { forgetAcpClient } from '../entry-state';
+import type { AssistantServices } from '../given';
 import { evaluateAcpPermission } from './agent-permission';
-import { executeExternalCliTurn, forgetAcpClient } from './turn';
+import { executeExternalCliTurn } from './turn';
 
 let entry: BookEntry;
 let thread: ThreadRecord;
@@ -57,7 +59,10 @@ const services = {
       async runChatTurn(input: CliTurnInput) {
         turns.push(input);
         if (id !== 'codex' && !input.existingClient) {
-          input.onAcpClientCreated({ close: async () => {}, cancel: () => {} }, `session-${turns.length}`);
+          input.onAcpClientCreated(
+            { isRunning: true, close: async () => {}, cancel: () => {} },
+            `session-${turns.length}`,
+          );
         }
         expect(tokens).toContain(input.mcpToken);
         if (input.userPrompt === '坏') throw new Error('断了');
@@ -97,7 +102,7 @@ const run = (given: Partial<ExternalCliTurn> = {}) =>
 test('an agent stays for the next turn while nothing has changed for it', async () => {
   expect(await run()).toEqual({ text: '流出的字', thought: '想' });
   expect(thread.acpSessionId).toBe('session-1');
-  const client = entry.acpClient as AcpClient;
+  const client = entry.acpClient as AcpConnection;
   await run();
   expect(turns[1]).toMatchObject({
     existingClient: client,
@@ -132,20 +137,21 @@ test('OpenCode runs on the writer’s connection', async () => {
 
 describe('an agent that wants to use tools of its own', () => {
   const options = ['allow_once', 'reject_once'].map((kind) => ({ optionId: kind, name: kind, kind }));
-  const skills = { isSkillToolCallAutoApproved: () => true } as unknown as AssistantServices['skills'];
-  const ask = (toolCall: object, given = skills) =>
-    evaluateAcpPermission(entry, { toolCall, options }, (event) => events.push(event), given);
+  const ask = (toolCall: object) => evaluateAcpPermission(entry, { toolCall, options }, (event) => events.push(event));
 
   test('gets no chapter, and reads its skills, without a question', async () => {
     const edit = { kind: 'edit', locations: [{ path: '/书/正文/第1章.md' }] };
     expect(await ask(edit)).toEqual({ outcome: 'selected', optionId: 'reject_once' });
-    expect(await ask({ kind: 'read' })).toEqual({ outcome: 'selected', optionId: 'allow_once' });
+    expect(await ask({ kind: 'read', locations: [{ path: '/session/.agents/skills/a/SKILL.md' }] })).toEqual({
+      outcome: 'selected',
+      optionId: 'allow_once',
+    });
     expect(events).toEqual([]);
   });
 
   test('asks the writer for everything else', async () => {
     const answer = ask({ kind: 'read', rawInput: { content: '长'.repeat(1000) } });
-    const named = ask({ name: ' run ', locations: [{ path: 'a' }] }, null);
+    const named = ask({ name: ' run ', locations: [{ path: 'a' }] });
     expect(events.at(-1)).toMatchObject({
       permissions: [
         { title: '工具执行权限请求', inputPreview: `{"content":"${'长'.repeat(248)}`, options },

@@ -1,1 +1,1 @@
-export { executeExternalCliTurn, forgetAcpClient } from './turn';
+export { executeExternalCliTurn } from './turn';

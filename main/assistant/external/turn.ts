@@ -1,8 +1,10 @@
 import { join } from 'node:path';
 import type { CliInstance } from '#shared/records/agents';
 import { CLI_DEFAULT_MODEL_ID } from '#shared/records/settings';
-import type { BookEntry, ExternalCliTurn } from '../entry';
-import type { ResolvedConnection, TurnAnswer } from '../given';
+import type { ResolvedConnection } from '../../models';
+import type { ExternalCliTurn } from '../entry';
+import { forgetAcpClient } from '../entry-state';
+import type { TurnAnswer } from '../given';
 import { issueExternalCliMcpGrant } from '../mcp';
 import { evaluateAcpPermission } from './agent-permission';
 
@@ -65,25 +67,12 @@ export async function executeExternalCliTurn(turn: ExternalCliTurn): Promise<Tur
       onDelta: turn.onDelta,
       onThought: turn.onThought,
       onToolStep: turn.onToolStep,
-      onPermissionRequest: (request) => evaluateAcpPermission(entry, request, emit, services.skills),
+      onPermissionRequest: (request) => evaluateAcpPermission(entry, request, emit),
     });
     return { text: text || entry.partial, thought: thought || entry.partialThought };
   } finally {
     revokeTurnGrant?.();
   }
-}
-
-/** Ends what the entry's agent may do and forgets the agent, whose process the caller closes. */
-export function forgetAcpClient(entry: BookEntry): void {
-  entry.acpMcpGrantRevoke?.();
-  Object.assign(entry, {
-    acpClient: null,
-    acpSessionId: null,
-    acpHarnessId: null,
-    acpLaunchFingerprint: null,
-    acpMcpGrantToken: null,
-    acpMcpGrantRevoke: null,
-  } satisfies Partial<BookEntry>);
 }
 
 async function findInstance({

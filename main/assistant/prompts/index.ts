@@ -1,5 +1,5 @@
 export { isSamePassage, recordEntryKbCitation } from './citations';
-export { buildHandoffContext, buildPriorTurnsDigest } from './handoff';
+export { buildHandoffContext, buildPriorTurnsDigest, type HandoffContext } from './handoff';
 export { formatHistoryMessages, MAX_HISTORY_MESSAGES } from './history';
 export { buildKbDirectoryMapPrompt, retrieveKbPriorityContext } from './knowledge-blocks';
 export { buildBookSystemPrompt } from './system-prompt';

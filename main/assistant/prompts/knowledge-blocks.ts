@@ -1,7 +1,7 @@
 import type { KbCitation } from '#shared/records/assistant';
 import type { KbMountStatus, KbSearchHit, KbTree } from '#shared/records/knowledge';
 import { cutText } from '#shared/text/cut';
-import type { KnowledgeBase } from '../given';
+import type { KnowledgeBase } from '../../knowledge';
 import { isSamePassage } from './citations';
 
 /**

@@ -12,7 +12,7 @@ const MAX_LISTED_MATERIALS = 60;
 export interface SystemPromptOptions {
   bookTitle: string;
   /** Null for the assistant without a book. */
-  adapter: Pick<VaultBookAdapter, 'readMemory' | 'readLog' | 'listMaterials'> | null;
+  adapter: Pick<VaultBookAdapter, 'readMemory' | 'readLog' | 'listFirstMaterials'> | null;
   enabledSkills: readonly Pick<SkillSummary, 'id' | 'name' | 'description' | 'files'>[];
   activeMode?: ModeSpec;
   manuscriptWriteEnabled?: boolean;
@@ -87,15 +87,14 @@ function logBlock(adapter: NonNullable<SystemPromptOptions['adapter']>): string 
 }
 
 function materialsBlock(adapter: NonNullable<SystemPromptOptions['adapter']>): string {
-  const materials = adapter.listMaterials();
+  const { total, materials } = adapter.listFirstMaterials(MAX_LISTED_MATERIALS);
   const lines = materials
-    .slice(0, MAX_LISTED_MATERIALS)
     .map(({ path, kind, aliases }) => {
       const others = aliases.length > 0 ? ` (aliases: ${aliases.join(', ')})` : '';
       return `- ${path} [${kind}]${others}`;
     })
     .join('\n');
-  return `当前设定与大纲文件清单（共 ${materials.length} 份）：\n${lines || '（暂无设定文件）'}`;
+  return `当前设定与大纲文件清单（共 ${total} 份）：\n${lines || '（暂无设定文件）'}`;
 }
 
 function rulesBlock({ manuscriptWriteEnabled, manuscriptBlockedByChannel }: SystemPromptOptions): string {

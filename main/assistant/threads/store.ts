@@ -6,7 +6,8 @@ import { isPlainObject } from '#shared/values';
 import { attempt } from '../../attempt';
 import { SandboxError } from '../../errors';
 import { atomicWriteJson, keepBadCopy } from '../../files';
-import type { ThreadStore } from '../entry';
+import type { CheckpointLedger, ThreadStore } from '../entry';
+import { lostAnswer } from './recover';
 import { assertSafeThreadId, resolveStrictThreadFilePath } from './thread-files';
 import { createThreadRecord, indexFromFile, metaOf, type ThreadIndex, threadFromFile } from './threads';
 
@@ -26,6 +27,8 @@ export class AssistantSessionStore implements ThreadStore {
   readonly #foreign = new Set<string>();
   readonly #index: ThreadIndex;
   #active: ThreadRecord;
+  #ledger: Pick<CheckpointLedger, 'getCheckpoints'> | null = null;
+  #isRetired = false;
 
   constructor(sessionDir: string) {
     this.sessionDir = resolve(sessionDir);
@@ -88,6 +91,7 @@ export class AssistantSessionStore implements ThreadStore {
     this.#assertListed(id);
     if (id === this.#active.id) return this.#active;
     this.#activate(this.readThreadFile(id));
+    this.#recoverLostAnswer();
     this.saveThreadsIndex();
     return this.#active;
   }
@@ -134,6 +138,17 @@ export class AssistantSessionStore implements ThreadStore {
     }
   }
 
+  /** Adds answers that a crash has swallowed to the active thread, and to others when they are selected. */
+  recoverLostAnswers(ledger: Pick<CheckpointLedger, 'getCheckpoints'>): void {
+    this.#ledger = ledger;
+    this.#recoverLostAnswer();
+  }
+
+  /** From now on nothing is written: the book has moved, and another store has its files. */
+  retire(): void {
+    this.#isRetired = true;
+  }
+
   /** Keeps a copy of the active thread, for the case that its summary turns out to be a poor one. */
   keepBeforeCompaction(): void {
     atomicWriteJson(this.#copyBeforeCompaction(this.#pathOf(this.#active.id)), this.#active);
@@ -159,7 +174,15 @@ export class AssistantSessionStore implements ThreadStore {
     return record;
   }
 
+  #recoverLostAnswer(): void {
+    const answer = lostAnswer(this.#active, this.#ledger?.getCheckpoints() ?? []);
+    if (!answer) return;
+    this.#active.messages.push(answer);
+    this.saveThread();
+  }
+
   #write(path: string, value: unknown): void {
+    if (this.#isRetired) return;
     if (this.#foreign.has(path)) keepBadCopy(path);
     this.#foreign.delete(path);
     atomicWriteJson(path, value);

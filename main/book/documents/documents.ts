@@ -31,21 +31,37 @@ export interface BookMaterial {
   aliases: string[];
 }
 
-export function listVaultMaterials(bookRoot: string): BookMaterial[] {
-  const materials: BookMaterial[] = [];
+export const listVaultMaterials = (bookRoot: string): BookMaterial[] => materialFiles(bookRoot).map(readMaterial);
+
+/** The first notes, and how many there are. Only these are read, which is much faster in a book with thousands. */
+export function listFirstMaterials(bookRoot: string, max: number): { total: number; materials: BookMaterial[] } {
+  const files = materialFiles(bookRoot);
+  return { total: files.length, materials: files.slice(0, max).map(readMaterial) };
+}
+
+interface MaterialFile {
+  file: string;
+  path: string;
+  name: string;
+}
+
+function materialFiles(bookRoot: string): MaterialFile[] {
+  const files: MaterialFile[] = [];
   for (const folder of MATERIAL_FOLDERS) {
-    walk(bookRoot, folder, IN_MATERIALS_SKIPPED, (file, path, name) => {
-      const { frontmatter } = parseSimpleFrontmatter(readFileSync(file, 'utf8'));
-      const { kind, aliases } = frontmatter;
-      materials.push({
-        path,
-        title: titleOfNote(frontmatter, name),
-        kind: classifyMaterialKind(path, kind),
-        aliases: Array.isArray(aliases) ? aliases : [],
-      });
-    });
+    walk(bookRoot, folder, IN_MATERIALS_SKIPPED, (file, path, name) => files.push({ file, path, name }));
   }
-  return materials;
+  return files;
+}
+
+function readMaterial({ file, path, name }: MaterialFile): BookMaterial {
+  const { frontmatter } = parseSimpleFrontmatter(readFileSync(file, 'utf8'));
+  const { kind, aliases } = frontmatter;
+  return {
+    path,
+    title: titleOfNote(frontmatter, name),
+    kind: classifyMaterialKind(path, kind),
+    aliases: Array.isArray(aliases) ? aliases : [],
+  };
 }
 
 export function listVaultWorkspaceFiles(bookRoot: string): {

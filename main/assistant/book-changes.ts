@@ -1,0 +1,31 @@
+import { attempt } from '../attempt';
+import { announceBoard, announceCards, BOARD_REL_PATH, CARDS_REL_PATH } from '../book';
+import type { WriteSnapshot } from '../files';
+import type { MainWindowManager } from '../windows';
+import type { BookEntry } from './entry';
+
+/** Shows the book's windows what the assistant has changed of the board and the cards. */
+
+type OfBook = Pick<BookEntry, 'adapter' | 'bookId'>;
+
+/** The text that was written is whole and valid, so a large box of cards need not be read again. */
+export function announceWrite(
+  windows: MainWindowManager,
+  { adapter, bookId }: OfBook,
+  { relPath, afterContent }: Pick<WriteSnapshot, 'relPath' | 'afterContent'>,
+): void {
+  if (!adapter) return;
+  const book = { bookId, bookRoot: adapter.bookRoot };
+  attempt(() => {
+    if (relPath === BOARD_REL_PATH) announceBoard(windows, book, JSON.parse(afterContent));
+    if (relPath === CARDS_REL_PATH) announceCards(windows, book, JSON.parse(afterContent));
+  });
+}
+
+/** Undoing a change of the board may bring back cards that stand on it. */
+export function announceUndo(windows: MainWindowManager, { adapter, bookId }: OfBook, relPath: string): void {
+  if (!adapter || ![BOARD_REL_PATH, CARDS_REL_PATH].includes(relPath)) return;
+  const book = { bookId, bookRoot: adapter.bookRoot };
+  if (relPath === BOARD_REL_PATH) attempt(() => announceBoard(windows, book, adapter.readBoard()));
+  attempt(() => announceCards(windows, book, adapter.readCards()));
+}

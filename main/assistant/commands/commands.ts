@@ -1,0 +1,158 @@
+import { AGENTS_FILENAME } from '#shared/book-folder';
+import type { AssistantMessage, BookRuntimeState, FileChange } from '#shared/records/assistant';
+import type { ReferenceSearchResult } from '#shared/records/reference';
+import { cutText } from '#shared/text/cut';
+import { isPlainObject } from '#shared/values';
+import type { VaultBookAdapter } from '../../book';
+import type { WriteSnapshot } from '../../files';
+import type { ResolvedConnection } from '../../models';
+import type { OwnedEntry } from '../entries';
+import type { TurnHooks } from '../entry';
+import type { AssistantServices } from '../given';
+import { NEW_THREAD_TITLE, oneLine } from '../threads';
+import { executeBookMcpTool } from '../tools';
+import { newMessage } from '../turn/messages';
+import { compactAssistantThread } from './compaction';
+
+/** What commands get of the service. While one runs, its book counts as busy. */
+export interface CommandServices extends Pick<TurnHooks, 'emit' | 'createToolContext' | 'closeEntryAcp'> {
+  skills: AssistantServices['skills'];
+  recordCheckpoint(entry: OwnedEntry, snapshot: WriteSnapshot, summary: string): FileChange;
+  /** The state as it will be when the command has ended. */
+  buildRuntimeState(entry: OwnedEntry): Promise<BookRuntimeState>;
+  /** Leaves the present thread as it is, and tells the window. */
+  newThread(entry: OwnedEntry): Promise<BookRuntimeState>;
+  resolveCompactConnection(): Promise<ResolvedConnection>;
+  /** Aborts when the writer stops the command. */
+  signal: AbortSignal;
+}
+
+interface Command {
+  services: CommandServices;
+  entry: OwnedEntry;
+  /** The text behind the command, on one line. */
+  argument: string;
+  /** The whole message. */
+  text: string;
+}
+
+/**
+ * Answers a message that is a command. Returns null when it is none; then the message goes to the model. Rejects with
+ * what the writer shall know when the command fails.
+ */
+export async function handleAssistantSlashCommand(
+  services: CommandServices,
+  entry: OwnedEntry,
+  text: string,
+): Promise<BookRuntimeState | null> {
+  const [name = '', ...words] = text.split(/\s+/);
+  const run = COMMANDS.get(name.toLowerCase());
+  if (!run) return null;
+  const result = await run({ services, entry, argument: words.join(' ').trim(), text });
+  if (!Array.isArray(result)) return result;
+  entry.store.getActiveThread().messages.push(...result);
+  entry.store.saveThread();
+  const state = await services.buildRuntimeState(entry);
+  services.emit({ bookKey: entry.bookKey, type: 'done', state });
+  return state;
+}
+
+/** Returns either messages for the thread, or the state when the command has told the window itself. */
+type Run = (command: Command) => Promise<AssistantMessage[] | BookRuntimeState> | AssistantMessage[];
+
+const COMMANDS = new Map<string, Run>([
+  ['/status', showStatus],
+  ['/memory', showOrReplaceMemory],
+  ['/log', showLog],
+  ['/init', initialize],
+  ['/search', searchReferences],
+  ['/clear', startOver],
+  ['/compact', ({ services, entry, argument }) => compactAssistantThread(services, entry, argument)],
+]);
+
+const notice = (text: string, fileChanges?: FileChange[]): AssistantMessage[] => [
+  newMessage({ kind: 'system', role: 'system', text, ...(fileChanges && { fileChanges }) }),
+];
+
+function openBook({ adapter }: OwnedEntry, purpose: string): VaultBookAdapter {
+  if (!adapter) throw new Error(`请先打开具体作品，再${purpose}。`);
+  return adapter;
+}
+
+async function showStatus({ services, entry }: Command): Promise<AssistantMessage[]> {
+  const state = await services.buildRuntimeState(entry);
+  const skills = (await services.skills?.getEnabledSkillIds(entry.bookKey)) ?? [];
+  return notice(
+    [
+      '当前状态：',
+      `- 作品：《${entry.bookTitle}》`,
+      `- 助手通道：${state.activeChannelLabel || state.resolvedHarness}`,
+      `- 当前模型：${state.activeModel}`,
+      `- 已启用技能包：${skills.length} 个`,
+      `- 当前会话消息数：${state.activeThread.messages.length}`,
+    ].join('\n'),
+  );
+}
+
+function showOrReplaceMemory({ services, entry, argument }: Command): AssistantMessage[] {
+  const adapter = openBook(entry, '查看或更新 AGENTS.md');
+  if (!argument) return notice(`### AGENTS.md\n\n${adapter.readMemory()}`);
+  const written = adapter.writeMaterialFile(AGENTS_FILENAME, argument);
+  const change = services.recordCheckpoint(entry, written, '通过 /memory 更新 AGENTS.md');
+  return notice('已更新本书 AGENTS.md。', [change]);
+}
+
+function showLog({ entry }: Command): AssistantMessage[] {
+  const { entries, text } = openBook(entry, '查看创作日志').readLog({ limitEntries: 5 });
+  return notice(entries.length > 0 ? `### 最近创作日志\n\n${text}` : '当前创作日志为空。');
+}
+
+function initialize({ entry }: Command): AssistantMessage[] {
+  const adapter = openBook(entry, '初始化创作工作区记忆');
+  const { materials, chapters } = adapter.listWorkspaceFiles();
+  if (!adapter.readBookFile(AGENTS_FILENAME).existed) adapter.writeMemory(adapter.readMemory());
+  return notice(
+    `已检查《${entry.bookTitle}》工作区结构：现有设定文档 ${materials.length} 份、正文章节 ${chapters.length} 章，AGENTS.md 已就绪。`,
+  );
+}
+
+async function searchReferences({ services, entry, argument, text }: Command): Promise<AssistantMessage[]> {
+  const query = argument || '核心设定';
+  const context = services.createToolContext(entry);
+  const found = await executeBookMcpTool(context, 'reference_search', { query, mode: 'local' }, services.signal);
+  const { message } = Object(found) as { message?: unknown };
+  const asked = newMessage({ kind: 'chat', role: 'user', text });
+  const answer = (text: string, referenceSearch?: ReferenceSearchResult) =>
+    newMessage({ kind: 'chat', role: 'assistant', text, ...(referenceSearch && { referenceSearch }) });
+  if (!isSearchResult(found)) {
+    return [asked, answer(typeof message === 'string' ? message : JSON.stringify(found, null, 2))];
+  }
+  const count = found.hits.length;
+  const summary =
+    count > 0
+      ? `参考书架检索「${query}」命中 ${count} 条结果（点击下方卡片可精读前后文并引用到对话）：`
+      : found.message || `参考书架中未检索到「${query}」相关内容。`;
+  return [asked, answer(summary, found)];
+}
+
+const isSearchResult = (found: unknown): found is ReferenceSearchResult =>
+  isPlainObject(found) &&
+  typeof found.available === 'boolean' &&
+  typeof found.jobId === 'string' &&
+  typeof found.query === 'string' &&
+  Array.isArray(found.hits);
+
+/** Files what was talked about in the creation log, and begins a new thread. */
+async function startOver({ services, entry }: Command): Promise<BookRuntimeState> {
+  const { title, messages } = entry.store.getActiveThread();
+  if (entry.adapter && messages.some(({ kind }) => kind !== 'compact')) {
+    const asked = messages.filter(({ role }) => role === 'user').slice(-4);
+    const content = asked.map(({ text }) => `- ${cutText(oneLine(text), 80)}`).join('\n');
+    const written = entry.adapter.appendLog({
+      title: title === NEW_THREAD_TITLE ? '阶段讨论归档' : title,
+      content: content || '- 归档当前对话并开启新线程。',
+    });
+    services.recordCheckpoint(entry, written, '通过 /clear 归档创作日志');
+  }
+  return services.newThread(entry);
+}

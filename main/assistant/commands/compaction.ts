@@ -1,0 +1,149 @@
+import type { AssistantMessage, BookRuntimeState, FileChange, KbCitation } from '#shared/records/assistant';
+import { cutText } from '#shared/text/cut';
+import { isPlainObject, trimmedText } from '#shared/values';
+import { attempt } from '../../attempt';
+import { runEngineAssistantTurn } from '../../models';
+import type { OwnedEntry } from '../entries';
+import { buildPriorTurnsDigest, formatHistoryMessages, isSamePassage, MAX_HISTORY_MESSAGES } from '../prompts';
+import { oneLine } from '../threads';
+import { newMessage } from '../turn/messages';
+import type { CommandServices } from './commands';
+
+const TIME_LIMIT_MS = 60_000;
+const MAX_DIGEST_CHARS = 20_000;
+const MAX_KEPT_CITATIONS = 12;
+const FALLBACK_TITLE = '会话压缩归档';
+
+const SYSTEM_PROMPT =
+  '你是小说创作工作台的上下文压缩助手。请输出纯 JSON：{"summary":"简洁 Markdown 概括已确认设定、剧情决策与待办（<=800字）","logTitle":"简短阶段标题（<=18字）","logBullets":"- 要点1\\n- 要点2"}。禁止编造。';
+
+/**
+ * Replaces the active thread's messages by a summary, and files it in the creation log. Without a model the last
+ * messages in short are the summary; then the whole thread is kept beside it.
+ */
+export async function compactAssistantThread(
+  services: CommandServices,
+  entry: OwnedEntry,
+  instructions: string,
+): Promise<BookRuntimeState> {
+  const { store, adapter, bookKey } = entry;
+  const thread = store.getActiveThread();
+  const earlier = thread.messages;
+  if (earlier.every(({ kind }) => kind === 'compact')) return services.buildRuntimeState(entry);
+
+  const answer = await askForSummary(services, entry, instructions);
+  if (!answer) store.keepBeforeCompaction();
+  const { summary, logTitle, logBullets } = parseCompactPayload(
+    answer || fallbackSummary(earlier, thread.compactedSummary),
+  );
+  let logged: FileChange | undefined;
+  if (adapter) {
+    const written = adapter.appendLog({ title: logTitle, content: logBullets });
+    logged = services.recordCheckpoint(entry, written, `${FALLBACK_TITLE} · ${logTitle}`);
+  }
+  const kbCitations = citationsToKeep(earlier);
+  await services.closeEntryAcp(entry);
+  thread.acpSessionId = null;
+  thread.compactedSummary = summary;
+  thread.messages = [
+    newMessage({
+      kind: 'compact',
+      role: 'system',
+      text: summary,
+      ...(logged && { fileChanges: [logged] }),
+      ...(kbCitations.length > 0 && { kbCitations }),
+    }),
+  ];
+  store.saveThread(thread);
+  const state = await services.buildRuntimeState(entry);
+  services.emit({ bookKey, type: 'done', state });
+  return state;
+}
+
+/** Returns an empty text when no model can be asked or none answers. Rejects only when the writer stops it. */
+async function askForSummary(
+  { resolveCompactConnection, signal }: CommandServices,
+  { store, bookTitle }: OwnedEntry,
+  instructions: string,
+): Promise<string> {
+  const timeLimit = new AbortController();
+  const timer = setTimeout(() => timeLimit.abort(new Error('会话压缩请求超时')), TIME_LIMIT_MS).unref();
+  try {
+    const connection = await resolveCompactConnection();
+    if (!connection.hasApiKey && !connection.apiKeyOptional) return '';
+    const { text } = await runEngineAssistantTurn({
+      connection,
+      systemPrompt: SYSTEM_PROMPT,
+      historyMessages: [],
+      userPrompt: [
+        `作品：《${bookTitle}》${instructions && `\n额外要求：${instructions}`}`,
+        `历史对话：\n${historyText(store.getActiveThread())}`,
+      ].join('\n\n'),
+      maxToolRounds: 1,
+      signal: AbortSignal.any([signal, timeLimit.signal]),
+    });
+    return text.trim();
+  } catch {
+    if (signal.aborted) throw new Error('已停止会话压缩');
+    return '';
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** Everything that the summary will replace: the last messages in full, and those before them in short. */
+function historyText({ messages, compactedSummary }: { messages: AssistantMessage[]; compactedSummary: string }) {
+  const older = messages
+    .slice(0, -MAX_HISTORY_MESSAGES)
+    .filter(({ kind, role }) => kind === 'chat' && role !== 'system');
+  const items = formatHistoryMessages(messages, compactedSummary).map(({ role, content }) => `${role}: ${content}`);
+  return [buildPriorTurnsDigest(older, MAX_DIGEST_CHARS), ...items].filter(Boolean).join('\n\n');
+}
+
+function fallbackSummary(messages: readonly AssistantMessage[], earlierSummary: string): string {
+  const recent = messages
+    .filter(({ role }) => role !== 'system')
+    .slice(-6)
+    .map(({ role, text }) => `- ${role === 'user' ? '作者' : '助手'}：${cutText(oneLine(text), 90)}`);
+  return [earlierSummary.trim(), ...recent].filter(Boolean).join('\n');
+}
+
+export interface CompactPayload {
+  summary: string;
+  logTitle: string;
+  logBullets: string;
+}
+
+/** An answer that is not the JSON that was asked for is itself the summary. */
+export function parseCompactPayload(raw: string, fallbackTitle = FALLBACK_TITLE): CompactPayload {
+  const text = raw.trim();
+  const fenced = /```(?:json)?([\s\S]*?)```/i.exec(text)?.[1];
+  const parsed: unknown = attempt(() => JSON.parse(fenced ?? text));
+  const summary = isPlainObject(parsed) ? trimmedText(parsed.summary) : undefined;
+  if (isPlainObject(parsed) && summary) {
+    return {
+      summary,
+      logTitle: cutText(trimmedText(parsed.logTitle) ?? fallbackTitle, 24),
+      logBullets: trimmedText(parsed.logBullets) ?? `- ${cutText(summary.replace(/[\r\n]+/g, ' '), 200)}`,
+    };
+  }
+  const lines = text.split('\n').flatMap((line) => line.trim() || []);
+  const bullets = lines.slice(0, 6).map((line) => (line.startsWith('-') ? line : `- ${line}`));
+  return {
+    summary: text || '已完成阶段性上下文压缩。',
+    logTitle: fallbackTitle,
+    logBullets: bullets.join('\n') || '- 完成阶段性讨论并归档压缩。',
+  };
+}
+
+/** The sources of the whole thread, each once. Those that the model read itself come first. */
+function citationsToKeep(messages: readonly AssistantMessage[]): KbCitation[] {
+  const kept: KbCitation[] = [];
+  for (const citation of messages.flatMap(({ kbCitations }) => kbCitations ?? [])) {
+    const known = kept.findIndex((other) => isSamePassage(other, citation));
+    if (known < 0) kept.push(citation);
+    else if (citation.source === 'tool_read' && kept[known]!.source !== 'tool_read') kept[known] = citation;
+  }
+  const isRead = ({ source }: KbCitation) => source === 'tool_read';
+  return [...kept.filter(isRead), ...kept.filter((citation) => !isRead(citation))].slice(0, MAX_KEPT_CITATIONS);
+}

@@ -1,0 +1,1 @@
+export { type CommandServices, handleAssistantSlashCommand } from './commands';

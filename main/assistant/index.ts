@@ -1,0 +1,1 @@
+export { startAssistant } from './start';

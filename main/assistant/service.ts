@@ -1,0 +1,403 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import {
+  type AssistantScope,
+  type AssistantSendPayload,
+  type BookRuntimeState,
+  GLOBAL_BOOK_KEY,
+  type ModeSpec,
+  type SaveModePayload,
+} from '#shared/records/assistant';
+import { trimmedText } from '#shared/values';
+import { SandboxError } from '../errors';
+import { followUp } from '../follow-up';
+import type { MainWindowManager } from '../windows';
+import { announceUndo, announceWrite } from './book-changes';
+import { resolveIntegrityKey } from './checkpoints';
+import { handleAssistantSlashCommand } from './commands';
+import { BookEntries, type OwnedEntry, SESSION_LOST } from './entries';
+import type { BookEntry, Emit, ManuscriptPermissionStore, TurnHooks } from './entry';
+import { clearEntryTurnGuard, closeEntryAcpClient, initEntryTurnGuard, settlePermissions } from './entry-state';
+import type { AssistantServices } from './given';
+import { buildEntryToolExecutionContext, ensureEntryMcpServer } from './mcp';
+import { AssistantModeStore } from './modes';
+import { applyEntryManuscriptPermission, createManuscriptPermissionStore } from './permission';
+import { inRounds } from './rounds';
+import { prepareRuntimeState, promptsOf } from './runtime-state';
+import { resolveAssistantTarget, resolveTargetConnection } from './targets';
+import { executeAssistantTurn } from './turn';
+
+const MAX_MESSAGE_CHARS = 16_000;
+
+export interface AssistantOptions {
+  services: AssistantServices;
+  windows: MainWindowManager;
+  /** Returns the book that the scope names, if the assistant may work on it now. */
+  authorize(scope: AssistantScope): AssistantScope | null;
+}
+
+interface Signed {
+  integrityKey: Buffer;
+  permissions: ManuscriptPermissionStore;
+}
+
+/**
+ * The writing assistant: one conversation partner for each book, and one without a book. For each of them either one
+ * answer is written at a time, or one change is made to its conversations. Different books don't wait for each other.
+ */
+export class AssistantService implements TurnHooks {
+  readonly #entries: BookEntries;
+  readonly #modes: AssistantModeStore;
+  readonly #permissionsPath: string;
+  #signed: Promise<Signed> | null = null;
+  /** The book that the main window shows. */
+  #activeBookKey = GLOBAL_BOOK_KEY;
+
+  constructor(private readonly options: AssistantOptions) {
+    const { userData } = options.services;
+    this.#entries = new BookEntries(userData);
+    this.#modes = new AssistantModeStore(join(userData, 'assistant-modes.json'));
+    this.#permissionsPath = join(userData, 'manuscript-permissions.json');
+  }
+
+  emit: Emit = (event) => this.options.windows.mainWindow?.send('assistant:event', event);
+
+  async getState(scope: AssistantScope): Promise<BookRuntimeState> {
+    const entry = await this.#resolve(scope);
+    this.#activeBookKey = entry.bookKey;
+    return this.#stateOf(entry);
+  }
+
+  /** While another book is being answered that one stays active, and the window is told to come back for this one. */
+  async setBookScope(scope: AssistantScope): Promise<BookRuntimeState> {
+    const entry = await this.#resolve(scope);
+    const active = this.#entries.get(this.#activeBookKey);
+    if (active?.busy && active !== entry) {
+      active.pendingScopeSync = true;
+      return this.#showState(active);
+    }
+    if (active) active.pendingScopeSync = false;
+    this.#activeBookKey = entry.bookKey;
+    return this.#stateOf(entry);
+  }
+
+  newThread(scope: AssistantScope, title?: string): Promise<BookRuntimeState> {
+    return this.#changeIdle(scope, '新建会话', (entry) => {
+      entry.store.createThread({ title });
+      entry.sessionManuscriptWriteAllowed = false;
+      entry.lastError = null;
+    });
+  }
+
+  selectThread(scope: AssistantScope, threadId: string): Promise<BookRuntimeState> {
+    return this.#changeIdle(scope, '切换会话', (entry) => {
+      withdrawAtSwitch(entry, () => entry.store.selectThread(threadId));
+      entry.lastError = null;
+    });
+  }
+
+  deleteThread(scope: AssistantScope, threadId: string): Promise<BookRuntimeState> {
+    return this.#changeIdle(scope, '删除会话', (entry) =>
+      withdrawAtSwitch(entry, () => entry.store.deleteThread(threadId)),
+    );
+  }
+
+  async renameThread(scope: AssistantScope, threadId: string, title: string): Promise<BookRuntimeState> {
+    const entry = await this.#resolve(scope);
+    entry.store.renameThread(threadId, title);
+    return this.#showState(entry);
+  }
+
+  listModes = (): ModeSpec[] => this.#modes.listModes();
+
+  saveMode(payload: SaveModePayload): ModeSpec {
+    const saved = this.#modes.saveMode(payload);
+    this.#followModes();
+    return saved;
+  }
+
+  deleteMode(modeId: string): boolean {
+    const isDeleted = this.#modes.deleteCustomMode(modeId);
+    if (isDeleted) this.#followModes();
+    return isDeleted;
+  }
+
+  resetBuiltinMode(modeId?: string): ModeSpec[] {
+    const modes = this.#modes.resetBuiltinMode(modeId);
+    this.#followModes();
+    return modes;
+  }
+
+  async setMode(scope: AssistantScope, modeId: string): Promise<BookRuntimeState> {
+    const mode = this.#modes.getMode(modeId);
+    if (!mode) throw new Error(`找不到指定的创作模式: ${modeId}`);
+    return this.#changeIdle(scope, '切换创作模式', ({ store }) => {
+      store.getActiveThread().modeId = mode.id;
+      store.saveThread();
+    });
+  }
+
+  setManuscriptEditPermission(
+    scope: AssistantScope,
+    enabled: boolean,
+    permissionScope: 'session' | 'book' = 'session',
+  ): Promise<BookRuntimeState> {
+    return this.#changeIdle(scope, '调整正文编辑权限', async (entry) => {
+      const { permissions } = await this.#openSigned();
+      await applyEntryManuscriptPermission(entry, enabled, permissionScope, permissions);
+    });
+  }
+
+  async countLaterChanges(scope: AssistantScope, changeId: string): Promise<number> {
+    return (await this.#resolve(scope)).ledger.countLaterActiveChanges(changeId);
+  }
+
+  async undoCheckpoint(scope: AssistantScope, changeId: string, includeLater: boolean): Promise<BookRuntimeState> {
+    const entry = await this.#resolve(scope);
+    if (entry.busy) throw new Error('请先停止当前生成的对话，再执行撤回操作');
+    if (!entry.adapter) throw new SandboxError('NO_BOOK_SELECTED', '当前未绑定作品目录，无法撤回文件修改');
+    const { relPath } = entry.ledger.undoCheckpoint(changeId, includeLater, entry.adapter);
+    announceUndo(this.options.windows, entry, relPath);
+    return this.#showState(entry);
+  }
+
+  async stop(scope: AssistantScope): Promise<boolean> {
+    const entry = await this.#resolve(scope);
+    const { turnController, acpClient, acpSessionId } = entry;
+    if (!entry.busy || !turnController) return false;
+    turnController.abort(new Error('作者已停止本轮输出'));
+    if (acpClient && acpSessionId) followUp('stopping an agent', () => acpClient.cancel(acpSessionId));
+    settlePermissions(entry);
+    return true;
+  }
+
+  async respondPermission(scope: AssistantScope, id: string, optionId: string): Promise<boolean> {
+    const entry = await this.#resolve(scope);
+    const pending = entry.pendingPermissions.get(id);
+    if (!pending) return false;
+    const isOffered = pending.options.some((option) => option.optionId === optionId);
+    pending.resolve(isOffered ? { outcome: 'selected', optionId } : { outcome: 'cancelled' });
+    entry.pendingPermissions.delete(id);
+    this.emit({ bookKey: entry.bookKey, type: 'permission', permissions: promptsOf(entry) });
+    return true;
+  }
+
+  /** Resolves when the answer has ended. How it failed stands in the state; only a refused message rejects. */
+  async send(payload: AssistantSendPayload): Promise<BookRuntimeState> {
+    const entry = await this.#resolve(payload);
+    this.#activeBookKey = entry.bookKey;
+    if (entry.busy || entry.mutating) {
+      throw new Error('当前作品助手正在生成回复或切换状态，请稍候或点击停止');
+    }
+    const text = trimmedText(payload.text);
+    if (!text || text.length > MAX_MESSAGE_CHARS) throw new Error('请输入 1 至 16000 字的消息内容');
+    const requestId = trimmedText(payload.requestId) ?? randomUUID();
+    const controller = new AbortController();
+    initEntryTurnGuard(entry, requestId, controller);
+    try {
+      const { threadId } = payload;
+      if (threadId && threadId !== entry.store.getActiveThread().id) {
+        await this.closeEntryAcp(entry);
+        withdrawAtSwitch(entry, () => entry.store.selectThread(threadId));
+      }
+      const answered = text.startsWith('/') ? await this.#runCommand(entry, text, controller.signal) : null;
+      if (answered) {
+        clearEntryTurnGuard(entry);
+        return answered;
+      }
+    } catch (error) {
+      clearEntryTurnGuard(entry);
+      throw error;
+    }
+    const { permissions } = await this.#openSigned();
+    return executeAssistantTurn({
+      services: this.options.services,
+      modes: this.#modes,
+      permissions,
+      entry,
+      payload,
+      text,
+      requestId,
+      signal: controller.signal,
+      emit: this.emit,
+      prepareState: this.#prepareState,
+      closeEntryAcp: this.closeEntryAcp,
+      ensureMcpServer: this.ensureMcpServer,
+      createToolContext: this.createToolContext,
+      recordWriteCheckpoint: this.recordWriteCheckpoint,
+    });
+  }
+
+  closeEntryAcp = (entry: BookEntry): Promise<void> => closeEntryAcpClient(entry);
+
+  ensureMcpServer: TurnHooks['ensureMcpServer'] = (entry) => ensureEntryMcpServer({ entry, emit: this.emit });
+
+  createToolContext: TurnHooks['createToolContext'] = (entry, overrides) =>
+    buildEntryToolExecutionContext({
+      entry,
+      services: this.options.services,
+      recordWriteCheckpoint: this.recordWriteCheckpoint,
+      overrides,
+    });
+
+  recordWriteCheckpoint: TurnHooks['recordWriteCheckpoint'] = (entry, snapshot, summary, stagedChangeId) => {
+    const { fileChange } = entry.ledger.recordCheckpoint(snapshot, summary, stagedChangeId);
+    announceWrite(this.options.windows, entry, snapshot);
+    if (entry.busy) {
+      entry.liveFileChanges.push(fileChange);
+      const { bookKey, requestId, liveFileChanges } = entry;
+      if (requestId) this.emit({ bookKey, type: 'file_change', requestId, fileChanges: [...liveFileChanges] });
+    }
+    return fileChange;
+  };
+
+  /**
+   * To be called when connections, agents, skills, modes or knowledge have changed: idle agents are closed, so that
+   * the next turn starts them with what is new, and the window gets the state.
+   */
+  notifyConfigChanged = inRounds(async () => {
+    await Promise.allSettled([...this.#entries.all()].filter(({ busy }) => !busy).map(this.closeEntryAcp));
+    const active = this.#entries.get(this.#activeBookKey);
+    if (active) await this.#showState(active);
+  });
+
+  /** Ends what was allowed and started for this book, or for all of them. */
+  async resetSessionPermissions(bookRoot?: string): Promise<void> {
+    const concerned = bookRoot ? [this.#entries.get(bookRoot)] : [...this.#entries.all()];
+    await Promise.allSettled(
+      concerned.map(async (entry) => {
+        if (!entry) return;
+        entry.sessionManuscriptWriteAllowed = false;
+        entry.activeTurnAllowManuscriptWrite = false;
+        entry.mcpServer?.revokeAllGrants();
+        if (entry.busy) entry.turnController?.abort(new Error(SESSION_LOST));
+        await this.closeEntryAcp(entry);
+      }),
+    );
+  }
+
+  async clearBookManuscriptPermission(bookRoot: string): Promise<void> {
+    await this.resetSessionPermissions(bookRoot);
+    // Without the file no book was ever allowed, and the vault need not be opened.
+    if (!existsSync(this.#permissionsPath)) return;
+    const { permissions } = await this.#openSigned();
+    await permissions.setBookAllowed(bookRoot, false);
+  }
+
+  async moveBookThreads(oldBookRoot: string, newBookRoot: string): Promise<void> {
+    const { integrityKey } = await this.#openSigned();
+    this.#entries.moveBook(oldBookRoot, newBookRoot, integrityKey);
+  }
+
+  setLeftoverAside = (bookRoot: string): void => this.#entries.setLeftoverAside(bookRoot);
+
+  async dispose(): Promise<void> {
+    await Promise.allSettled(
+      [...this.#entries.all()].map((entry) => {
+        entry.turnController?.abort(new Error('应用正在退出'));
+        settlePermissions(entry);
+        return Promise.allSettled([this.closeEntryAcp(entry), entry.mcpServer?.close()]);
+      }),
+    );
+    this.#entries.clear();
+  }
+
+  #runCommand(entry: OwnedEntry, text: string, signal: AbortSignal): Promise<BookRuntimeState | null> {
+    const { services } = this.options;
+    // The book is still busy, but the window is told how it is when the command has ended.
+    const stateAfterwards = async (of: OwnedEntry) => ({
+      ...(await this.#stateOf(of)),
+      busy: false,
+      requestId: null,
+      pendingScopeSync: false,
+    });
+    return handleAssistantSlashCommand(
+      {
+        emit: this.emit,
+        createToolContext: this.createToolContext,
+        closeEntryAcp: this.closeEntryAcp,
+        recordCheckpoint: this.recordWriteCheckpoint,
+        skills: services.skills,
+        signal,
+        buildRuntimeState: stateAfterwards,
+        newThread: async (of) => {
+          await this.closeEntryAcp(of);
+          of.store.createThread();
+          of.sessionManuscriptWriteAllowed = false;
+          const state = await stateAfterwards(of);
+          this.emit({ bookKey: of.bookKey, type: 'snapshot', state });
+          return state;
+        },
+        resolveCompactConnection: async () =>
+          resolveTargetConnection(services, (await resolveAssistantTarget(services)).target),
+      },
+      entry,
+      text,
+    ).finally(() => {
+      entry.pendingScopeSync = false;
+    });
+  }
+
+  /** Makes a change that must not meet an answer or another change. The next turn starts a new agent. */
+  async #changeIdle(
+    scope: AssistantScope,
+    what: string,
+    change: (entry: OwnedEntry) => unknown,
+  ): Promise<BookRuntimeState> {
+    const entry = await this.#resolve(scope);
+    if (entry.busy || entry.mutating) throw new Error(`当前正在生成回复，请等待或停止后再${what}`);
+    entry.mutating = true;
+    try {
+      await this.closeEntryAcp(entry);
+      await change(entry);
+      return await this.#showState(entry);
+    } finally {
+      entry.mutating = false;
+    }
+  }
+
+  #followModes(): void {
+    followUp('notifying the assistant of its modes', () => this.notifyConfigChanged());
+  }
+
+  async #resolve(scope: AssistantScope): Promise<OwnedEntry> {
+    const { integrityKey } = await this.#openSigned();
+    return this.#entries.resolve(this.options.authorize(scope), integrityKey);
+  }
+
+  /** What the assistant keeps is signed with a key from the vault, which is opened when somebody first needs it. */
+  #openSigned(): Promise<Signed> {
+    const open = async () => {
+      const { vault } = this.options.services;
+      const integrityKey = await resolveIntegrityKey(vault);
+      const permissions = await createManuscriptPermissionStore(this.#permissionsPath, integrityKey, vault);
+      return { integrityKey, permissions };
+    };
+    this.#signed ??= open().catch((error) => {
+      this.#signed = null;
+      throw error;
+    });
+    return this.#signed;
+  }
+
+  #prepareState = async (entry: OwnedEntry): Promise<() => BookRuntimeState> => {
+    const { permissions } = await this.#openSigned();
+    return prepareRuntimeState({ services: this.options.services, modes: this.#modes, permissions }, entry);
+  };
+
+  #stateOf = async (entry: OwnedEntry): Promise<BookRuntimeState> => (await this.#prepareState(entry))();
+
+  async #showState(entry: OwnedEntry): Promise<BookRuntimeState> {
+    const state = await this.#stateOf(entry);
+    this.emit({ bookKey: entry.bookKey, type: 'snapshot', state });
+    return state;
+  }
+}
+
+/** What the writer allowed for a conversation does not hold for another one. */
+function withdrawAtSwitch(entry: OwnedEntry, change: () => unknown): void {
+  const before = entry.store.getActiveThread();
+  change();
+  if (entry.store.getActiveThread() !== before) entry.sessionManuscriptWriteAllowed = false;
+}

@@ -1,0 +1,2 @@
+export { interruptedAnswer, newMessage } from './messages';
+export { type AssistantTurn, executeAssistantTurn } from './turn';

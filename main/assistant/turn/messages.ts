@@ -1,0 +1,69 @@
+import { randomUUID } from 'node:crypto';
+import type { AssistantMessage, AssistantSendPayload } from '#shared/records/assistant';
+import { cutText } from '#shared/text/cut';
+import type { BookEntry } from '../entry';
+import type { TurnAnswer } from '../given';
+import type { HandoffContext } from '../prompts';
+import { interruptionNote } from '../threads';
+
+/** The messages that a turn puts into its thread. Optional fields are left out when they would be empty. */
+
+const MAX_PREVIEW_CHARS = 160;
+
+export const newMessage = (
+  message: Pick<AssistantMessage, 'kind' | 'role' | 'text'> & Partial<AssistantMessage>,
+): AssistantMessage => ({ id: randomUUID(), createdAt: new Date().toISOString(), ...message });
+
+export function writersMessage(text: string, { mentions, attachments }: AssistantSendPayload): AssistantMessage {
+  const mentioned = [...new Set(Array.isArray(mentions) ? mentions : [])];
+  const quoted = (Array.isArray(attachments) ? attachments : []).map(({ relPath, startLine, endLine, text }) => ({
+    filePath: relPath,
+    startLine,
+    endLine,
+    preview: cutText(String(text ?? ''), MAX_PREVIEW_CHARS),
+  }));
+  return newMessage({
+    kind: 'chat',
+    role: 'user',
+    text,
+    ...(mentioned.length > 0 && { mentions: mentioned }),
+    ...(quoted.length > 0 && { attachments: quoted }),
+  });
+}
+
+export const handoffNote = (handoff: HandoffContext, targetLabel: string): AssistantMessage =>
+  newMessage({
+    kind: 'handoff',
+    role: 'system',
+    text: `已切换至 ${targetLabel} · 已自动交接前序上下文`,
+    handoffMeta: {
+      fromLabel: handoff.fromLabel,
+      toLabel: handoff.toLabel,
+      omittedCount: handoff.omittedCount,
+      handoffSummary: handoff.summaryText,
+    },
+  });
+
+export const finishedAnswer = (entry: BookEntry, { text, thought }: TurnAnswer): AssistantMessage =>
+  answer(entry, text.trim() || '（模型本轮未输出文本内容）', thought);
+
+/** What there was when the turn failed; null when that is nothing. Files that were written can be undone from it. */
+export function interruptedAnswer(entry: BookEntry, reason: string): AssistantMessage | null {
+  const { partial, partialThought, liveFileChanges } = entry;
+  if (!partial.trim() && liveFileChanges.length === 0) return null;
+  const note = interruptionNote(reason);
+  return answer(entry, partial.trim() ? `${partial}\n\n${note}` : note, partialThought);
+}
+
+function answer(entry: BookEntry, text: string, thought: string): AssistantMessage {
+  const { liveToolSteps, liveFileChanges, liveKbCitations } = entry;
+  return newMessage({
+    kind: 'chat',
+    role: 'assistant',
+    text,
+    ...(thought.trim() && { thought: thought.trim() }),
+    ...(liveToolSteps.length > 0 && { toolSteps: [...liveToolSteps] }),
+    ...(liveFileChanges.length > 0 && { fileChanges: [...liveFileChanges] }),
+    ...(liveKbCitations.length > 0 && { kbCitations: [...liveKbCitations] }),
+  });
+}

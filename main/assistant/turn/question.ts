@@ -1,0 +1,80 @@
+import type { AssistantMessage, AssistantSendPayload, ModeSpec, ThreadRecord } from '#shared/records/assistant';
+import type { OwnedEntry } from '../entries';
+import type { AssistantServices, HistoryMessage } from '../given';
+import type { AssistantModeStore } from '../modes';
+import { buildHandoffContext, formatHistoryMessages } from '../prompts';
+import { buildTargetIdentity, type ResolvedAssistantTarget, resolveAssistantTarget } from '../targets';
+import { deriveThreadTitle, NEW_THREAD_TITLE } from '../threads';
+import { handoffNote, writersMessage } from './messages';
+
+/** The writer's message as it stands in its thread, and who shall answer it. */
+export interface Question {
+  thread: ThreadRecord;
+  mode: ModeSpec;
+  resolved: ResolvedAssistantTarget;
+  /** Tells a model that it takes over from another one; empty otherwise. */
+  handoffXml: string;
+  historyMessages: HistoryMessage[];
+  /** Puts the answer into the thread, with the note that another model has given it. */
+  answerWith(answer: AssistantMessage): void;
+}
+
+interface Asked {
+  services: AssistantServices;
+  modes: AssistantModeStore;
+  entry: OwnedEntry;
+  payload: AssistantSendPayload;
+  text: string;
+  closeEntryAcp(entry: OwnedEntry): Promise<void>;
+}
+
+/** Stores the message first of all. From here on it is safe, whatever becomes of the answer. */
+export async function storeQuestion({
+  services,
+  modes,
+  entry,
+  payload,
+  text,
+  closeEntryAcp,
+}: Asked): Promise<Question> {
+  const { store } = entry;
+  const thread = store.getActiveThread();
+  const earlier = [...thread.messages];
+  const { lastTargetSignature, lastTargetLabel, compactedSummary } = thread;
+  const resolved = await resolveAssistantTarget(services);
+  const { signature, label } = buildTargetIdentity(resolved);
+  if (lastTargetSignature && lastTargetSignature !== signature) {
+    await closeEntryAcp(entry);
+    thread.acpSessionId = null;
+  }
+  const handoff = buildHandoffContext({
+    previousTargetSignature: lastTargetSignature,
+    previousTargetLabel: lastTargetLabel,
+    nextTargetSignature: signature,
+    nextTargetLabel: label,
+    messages: earlier,
+    compactedSummary,
+  });
+
+  thread.modeId = modes.getMode(payload.modeId)?.id ?? thread.modeId;
+  const asked = writersMessage(text, payload);
+  thread.messages.push(asked);
+  if (thread.title === NEW_THREAD_TITLE) thread.title = deriveThreadTitle([asked]);
+  store.saveThread(thread);
+  return {
+    thread,
+    mode: modes.getModeOrDefault(thread.modeId),
+    resolved,
+    handoffXml: handoff.handoffXml,
+    historyMessages: handoff.triggered
+      ? formatHistoryMessages(handoff.retainedMessages, '')
+      : formatHistoryMessages(earlier, compactedSummary),
+    answerWith(answer) {
+      if (handoff.triggered) thread.messages.splice(thread.messages.indexOf(asked), 0, handoffNote(handoff, label));
+      thread.messages.push(answer);
+      thread.lastTargetSignature = signature;
+      thread.lastTargetLabel = label;
+      store.saveThread(thread);
+    },
+  };
+}

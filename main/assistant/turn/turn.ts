@@ -1,0 +1,177 @@
+import type { AssistantSendPayload, BookRuntimeState } from '#shared/records/assistant';
+import { followUp } from '../../follow-up';
+import { runEngineAssistantTurn } from '../../models';
+import type { OwnedEntry } from '../entries';
+import type { ManuscriptPermissionStore, TurnHooks } from '../entry';
+import { clearEntryTurnGuard, clearLiveAnswer, settlePermissions } from '../entry-state';
+import { executeExternalCliTurn } from '../external';
+import type { AssistantServices, StreamCallbacks, TurnAnswer } from '../given';
+import type { AssistantModeStore } from '../modes';
+import { getManuscriptEditPermissionState, isManuscriptWriteChannelIsolated } from '../permission';
+import { buildBookSystemPrompt, buildUserTurnPrompt, recordEntryKbCitation } from '../prompts';
+import { resolveTargetConnection } from '../targets';
+import { BOOK_TOOL_TABLE } from '../tools';
+import { assembleKbTurnContext } from './knowledge';
+import { finishedAnswer, interruptedAnswer } from './messages';
+import { type Question, storeQuestion } from './question';
+import { modeSignatureOf, skillsSignatureOf } from './signatures';
+import { resolveEffectiveSkillsForMode } from './skills';
+import { buildStreamCallbacks } from './stream';
+
+export interface AssistantTurn extends TurnHooks {
+  services: AssistantServices;
+  modes: AssistantModeStore;
+  permissions: ManuscriptPermissionStore;
+  /** It is busy already, for this request. */
+  entry: OwnedEntry;
+  payload: AssistantSendPayload;
+  /** The writer's message without blanks around it. */
+  text: string;
+  requestId: string;
+  signal: AbortSignal;
+  /** The returned function gives the state of the moment in which it is called. */
+  prepareState(entry: OwnedEntry): Promise<() => BookRuntimeState>;
+}
+
+/**
+ * Answers the writer's message. Never rejects: a failure is told by an "error" event and stands in the state. When
+ * the promise resolves, the entry is idle, and "done" was the last event.
+ */
+export async function executeAssistantTurn(turn: AssistantTurn): Promise<BookRuntimeState> {
+  const { entry, requestId, emit } = turn;
+  const { bookKey, store } = entry;
+  const thread = store.getActiveThread();
+  const stream = buildStreamCallbacks(entry, requestId, emit);
+  let isAnswered = false;
+  try {
+    const question = await storeQuestion(turn);
+    const showQuestion = await turn.prepareState(entry);
+    emit({ bookKey, type: 'snapshot', state: showQuestion() });
+    const answer = await askChannel(turn, question, stream);
+    stream.end();
+    isAnswered = true;
+    question.answerWith(finishedAnswer(entry, answer));
+  } catch (error) {
+    stream.end();
+    const message = error instanceof Error ? error.message : String(error);
+    const { code: known } = Object(error) as { code?: unknown };
+    const code = typeof known === 'string' ? known : 'ASSISTANT_FAILED';
+    entry.lastError = { code, message };
+    // When only saving has failed, the whole answer stands in the thread already.
+    const interrupted = isAnswered ? null : interruptedAnswer(entry, message);
+    if (interrupted) {
+      thread.messages.push(interrupted);
+      followUp('keeping an interrupted answer', () => store.saveThread(thread));
+    }
+    const showFailure = await turn.prepareState(entry);
+    emit({ bookKey, type: 'error', requestId, error: message, code, state: showFailure() });
+  }
+  const showEnd = await turn.prepareState(entry);
+  clearEntryTurnGuard(entry);
+  clearLiveAnswer(entry);
+  entry.pendingScopeSync = false;
+  settlePermissions(entry);
+  const state = showEnd();
+  emit({ bookKey, type: 'done', state });
+  return state;
+}
+
+async function askChannel(turn: AssistantTurn, question: Question, stream: StreamCallbacks): Promise<TurnAnswer> {
+  const { services, entry, payload, text, signal } = turn;
+  const { mode, resolved, historyMessages } = question;
+  const { target } = resolved;
+  const equipment = await equip(turn, question);
+  const { skills, signatures, manuscriptWriteEnabled, manuscriptBlockedByChannel } = equipment;
+
+  const kbPriorityEnabled = payload.kbPriorityEnabled ?? services.settings.load().kbPriorityEnabled;
+  const { activeKbStamp, kbPolicyHash, ...knowledge } = await assembleKbTurnContext(
+    services,
+    entry,
+    text,
+    kbPriorityEnabled,
+    (citation) => recordEntryKbCitation(entry, citation),
+  );
+  const systemPrompt = buildBookSystemPrompt({
+    bookTitle: entry.bookTitle,
+    adapter: entry.adapter,
+    enabledSkills: skills,
+    activeMode: mode,
+    manuscriptWriteEnabled,
+    manuscriptBlockedByChannel,
+    kbDirectoryMap: knowledge.kbDirectoryMap,
+    hasActiveKb: knowledge.kbDirectoryMap !== '',
+    hasActiveConnectors: knowledge.activeConnectorCount > 0,
+    kbPriorityEnabled,
+  });
+  const userPrompt = buildUserTurnPrompt(
+    entry.adapter,
+    { ...payload, text },
+    knowledge.kbContextBlock,
+    knowledge.kbDirectoryMap,
+    question.handoffXml,
+    knowledge.kbConnectorProfiles,
+  );
+  const conversation = { systemPrompt, historyMessages, userPrompt, reasoningEffort: target.reasoningEffort };
+
+  if (target.kind === 'external-cli') {
+    return executeExternalCliTurn({
+      ...turn,
+      ...conversation,
+      ...stream,
+      ...signatures,
+      cliInstanceId: target.cliInstanceId,
+      channelLabel: resolved.channelLabel,
+      requestedModelId: target.modelId,
+      kbPriorityEnabled,
+      activeKbStamp,
+      kbPolicyHash,
+      activeModeId: mode.id,
+      manuscriptWriteEnabled,
+    });
+  }
+  const connection = await resolveTargetConnection(services, target);
+  entry.activity = `正在调用 ${connection.name} (${connection.model})…`;
+  return runEngineAssistantTurn({
+    ...conversation,
+    ...stream,
+    connection,
+    toolTable: BOOK_TOOL_TABLE,
+    toolContext: turn.createToolContext(entry),
+    signal,
+  });
+}
+
+/**
+ * Decides which skills the turn has and whether it may write chapters. From here on tool calls of this turn count, and
+ * none of an earlier one.
+ */
+async function equip(turn: AssistantTurn, { thread, mode, resolved }: Question) {
+  const { services, permissions, entry, payload, signal } = turn;
+  const skills = await resolveEffectiveSkillsForMode(services.skills, entry.bookKey, mode);
+  const skillIds = skills.map(({ id }) => id);
+  const signatures = {
+    activeModeSignature: modeSignatureOf(mode),
+    effectiveSkillsSignature: await skillsSignatureOf(services.skills, skills),
+  };
+  const startedWith = entry.acpLaunchFingerprint ?? '';
+  if (!Object.values(signatures).every((signature) => startedWith.includes(signature))) {
+    await turn.closeEntryAcp(entry);
+  }
+  await services.skills?.syncWorkspaceSkills(entry.store.sessionDir, skillIds);
+  if (signal.aborted || entry.store.getActiveThread() !== thread) {
+    throw new Error('会话或工作区状态已变更，已中止当前回合');
+  }
+  const isAllowed = getManuscriptEditPermissionState(entry, permissions).enabled;
+  const manuscriptWriteEnabled = isAllowed && isManuscriptWriteChannelIsolated(resolved.target);
+  entry.activeTurnToken = Symbol(turn.requestId);
+  entry.activeTurnThreadId = thread.id;
+  entry.activeTurnAllowManuscriptWrite = manuscriptWriteEnabled;
+  entry.activeTurnEffectiveSkillIds = skillIds;
+  entry.activeTurnDocumentPath = payload.activeDocument?.relPath;
+  return {
+    skills,
+    signatures,
+    manuscriptWriteEnabled,
+    manuscriptBlockedByChannel: isAllowed && !manuscriptWriteEnabled,
+  };
+}
