@@ -49,4 +49,21 @@ describe('the difference of two texts', () => {
     const diff = computeLineDiff(before, after);
     expect([diff.removedLines, diff.addedLines]).toEqual([2001, 1500]);
   });
+
+  test('is the same far inside a long text', () => {
+    const around = numbered(50, '行').join('\n\n');
+    for (const [before, after] of [
+      ['甲\n\n乙', '甲\n乙'],
+      ['\n', ''],
+      ['甲\r\n乙', '甲\n丙'],
+      ['甲', '甲\n甲\n'],
+    ] as const) {
+      const long = (text: string) => `${around}\n${text}\n${around}`;
+      const changes = (...texts: [string, string]) => shown(...texts).filter((line) => !line.startsWith(' '));
+      const context = { contextLines: 500, maxLines: 1000 };
+      expect(changes(long(before), long(after))).toEqual(
+        shown(long(before), long(after), context).filter((line) => !line.startsWith(' ')),
+      );
+    }
+  });
 });

@@ -33,8 +33,11 @@ export function computeLineDiff(
   after: string | null | undefined,
   { contextLines = 2, maxLines = 160 }: LineDiffOptions = {},
 ): LineDiffResult {
-  const old = splitNormalizedLines(before);
-  const now = splitNormalizedLines(after);
+  const context = Math.max(0, Math.trunc(contextLines));
+  const [old, now] = changedParts(before ?? '', after ?? '', context + 1).map(splitNormalizedLines) as [
+    string[],
+    string[],
+  ];
   const shorter = Math.min(old.length, now.length);
   let start = 0;
   while (start < shorter && old[start] === now[start]) start++;
@@ -42,7 +45,6 @@ export function computeLineDiff(
   while (tail < shorter - start && old[old.length - 1 - tail] === now[now.length - 1 - tail]) tail++;
 
   const middle = diffMiddle(old.slice(start, old.length - tail), now.slice(start, now.length - tail));
-  const context = Math.max(0, Math.trunc(contextLines));
   const end = old.length - tail;
   return {
     addedLines: middle.filter((line) => line.type === 'add').length,
@@ -58,6 +60,34 @@ export function computeLineDiff(
     ),
   };
 }
+
+/**
+ * The texts without what both begin and end with, except for some lines there. Taking a long text apart into lines
+ * costs much more than this.
+ */
+function changedParts(before: string, after: string, keptLines: number): [string, string] {
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before.charCodeAt(start) === after.charCodeAt(start)) start++;
+  let tail = 0;
+  while (
+    tail < shorter - start &&
+    before.charCodeAt(before.length - 1 - tail) === after.charCodeAt(after.length - 1 - tail)
+  ) {
+    tail++;
+  }
+  let from = startOfLine(before, start);
+  let to = endOfLine(before, before.length - tail);
+  for (let line = 0; line < keptLines; line++) {
+    from = startOfLine(before, from - 1);
+    to = endOfLine(before, to);
+  }
+  const rest = before.length - to;
+  return [before.slice(from, to), after.slice(from, after.length - rest)];
+}
+
+const startOfLine = (text: string, offset: number) => (offset > 0 ? text.lastIndexOf('\n', offset - 1) + 1 : 0);
+const endOfLine = (text: string, offset: number) => text.indexOf('\n', offset) + 1 || text.length;
 
 const unchanged = (text: string): DiffLine => ({ type: 'context', text });
 const removed = (text: string): DiffLine => ({ type: 'del', text });

@@ -39,7 +39,7 @@ export function readLedgerFile(
   const isVerified =
     book !== null &&
     version === 1 &&
-    verifyIntegrityMac(book.integrityKey, domainOf(book), payload(items.map(compactJson)), hmac);
+    verifyIntegrityMac(book.integrityKey, domainOf(book), payload(items.map((item) => [compactJson(item)])), hmac);
   const records = items.flatMap((item) => {
     const record = readCheckpointRecord(item);
     if (!record || (threads && !threads.isListed(record.threadId))) return [];
@@ -54,7 +54,7 @@ export function writeLedgerFile(path: string, book: SignedFor, records: readonly
   const hmac = computeIntegrityMac(book.integrityKey, domainOf(book), payload(texts.map(({ compact }) => compact)));
   atomicWriteFile(path, [
     '{\n  "version": 1,\n  "items": [',
-    ...texts.flatMap(({ indented }, i) => [i > 0 ? ',\n    ' : '\n    ', indented]),
+    ...texts.flatMap(({ indented }, i) => [i > 0 ? ',\n    ' : '\n    ', ...indented]),
     `${records.length > 0 ? '\n  ' : ''}],\n  "hmac": "${hmac}"\n}\n`,
   ]);
 }
@@ -72,26 +72,39 @@ export function newest(records: readonly CheckpointRecord[]): CheckpointRecord[]
 const domainOf = ({ bookRoot }: SignedFor) =>
   `quilvane-checkpoints-v01:${bookRoot ? normalizePathKey(bookRoot) : '_global'}`;
 
-function* payload(items: readonly (string | Buffer)[]): Iterable<string | Buffer> {
+function* payload(items: readonly (readonly (string | Buffer)[])[]): Iterable<string | Buffer> {
   yield '{"version":1,"items":[';
   for (const [i, item] of items.entries()) {
     if (i > 0) yield ',';
-    yield item;
+    yield* item;
   }
   yield ']}';
 }
 
 const compactJson = (value: unknown) => JSON.stringify(value);
 
-/** A record's own text, as it is signed and as it stands in the file. Records never change, so each is made once. */
-const written = new WeakMap<CheckpointRecord, { compact: Buffer; indented: Buffer }>();
+type Text = readonly Buffer[];
 
-function textsOf(record: CheckpointRecord) {
-  let texts = written.get(record);
-  if (!texts) {
-    const indented = JSON.stringify(record, null, 2).replaceAll('\n', '\n    ');
-    texts = { compact: Buffer.from(compactJson(record)), indented: Buffer.from(indented) };
-    written.set(record, texts);
-  }
+/** A record as it is signed, and as it stands in the file. Records never change, so each is written out once. */
+const written = new WeakMap<CheckpointRecord, { compact: Text; indented: Text; after: Buffer }>();
+
+function textsOf(record: CheckpointRecord, _: number, records: readonly CheckpointRecord[]) {
+  const known = written.get(record);
+  if (known) return known;
+  // Both contents may be long. A file that is written again mostly begins with what the last record ends with.
+  const last = records.findLast((each) => written.has(each) && each.afterContent === record.beforeContent);
+  const before = (last && written.get(last)?.after) ?? Buffer.from(compactJson(record.beforeContent));
+  const after = Buffer.from(compactJson(record.afterContent));
+  const withContents = (json: string): Text => {
+    const [start = '', middle = '', end = ''] = json.split(/(?<="(?:before|after)Content": ?)""/);
+    return [Buffer.from(start), before, Buffer.from(middle), after, Buffer.from(end)];
+  };
+  const short = { ...record, beforeContent: '', afterContent: '' };
+  const texts = {
+    compact: withContents(compactJson(short)),
+    indented: withContents(JSON.stringify(short, null, 2).replaceAll('\n', '\n    ')),
+    after,
+  };
+  written.set(record, texts);
   return texts;
 }

@@ -7,7 +7,7 @@ import type { CardInput } from '#shared/records/cards';
 import { attempt } from '../../attempt';
 import type { VaultBookAdapter } from '../../book';
 import { isStrictlyInside, realPath } from '../../files';
-import { type Args, clamped, required, stringOnly, type Tool, textList, trimmed } from './arguments';
+import { type Args, clamped, givenText, required, stringOnly, type Tool, textList, trimmed } from './arguments';
 import { inBook } from './book-tools';
 import { finishBookWrite } from './writes';
 
@@ -46,12 +46,8 @@ export const BOARD_TOOLS: Record<string, Tool> = {
     return finishBookWrite(ctx, snapshot, args.summary, `新建卡片 · ${card.title}`, { card });
   }),
   card_update: inBook((ctx, args) => {
-    const { id, title } = findCard(ctx.adapter, args);
-    const { card, snapshot } = ctx.adapter.upsertCard({
-      id,
-      title: trimmed(args.title) || title,
-      ...cardFields(args),
-    });
+    const changes = { id: cardId(args), title: givenText(args.title), ...cardFields(args) };
+    const { card, snapshot } = ctx.adapter.upsertCard({ ...changes, mustExist: true });
     return finishBookWrite(ctx, snapshot, args.summary, `更新卡片 · ${card.title}`, { card });
   }),
   card_delete: inBook((ctx, args) => {

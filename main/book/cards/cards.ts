@@ -51,7 +51,7 @@ export function upsertBookCard(
   if (!old && input.mustExist) throw cardNotFound(id);
   const card: BookCard = withoutUndefined({
     id: id ?? drawId('card', cards),
-    title: readCardTitle(input.title, 'title'),
+    title: input.title === undefined && old ? old.title : readCardTitle(input.title, 'title'),
     content: input.content === undefined ? (old?.content ?? '') : readCardContent(input.content, 'content'),
     color: input.color === undefined ? (old?.color ?? 'yellow') : normalizeCardColor(input.color),
     tags: input.tags === undefined ? (old?.tags ?? []) : sanitizeCardTags(input.tags, 'tags'),
