@@ -340,9 +340,10 @@ class Writer {
 
   askToClose(reason: 'close' | 'quit'): Promise<void> {
     this.mayClose = false;
-    const ask = (request: CloseCheckRequest) =>
+    const askAboutUnsavedText = (request: CloseCheckRequest) =>
       this.app.promptIfUnsaved(this.app.useWorkspaceStore.getState, { kind: 'close-window', ...request });
-    return this.app.answerCloseCheck({ requestId: '', reason }, ask, this.state.saveWorkspaceSessionNow);
+    const { untilSaved, saveWorkspaceSessionNow: saveTheRest } = this.state;
+    return this.app.answerCloseCheck({ requestId: '', reason }, { untilSaved, askAboutUnsavedText, saveTheRest });
   }
 
   /** Saves what can be saved and closes both windows. */

@@ -82,6 +82,17 @@ test('unsaved text is asked about, and further questions are refused until the w
   expect(answers().at(-1)).toEqual({ requestId: '1', allow: true });
 });
 
+test('a text that is just being saved is nothing to ask about', async () => {
+  const release = backEnd.hold('file:write');
+  type('改过');
+  void store().saveFile('一.md');
+  await mayClose('close');
+  expect(store().unsavedModal).toBeNull();
+  release();
+  await allSettled();
+  expect(answers()).toEqual([{ requestId: 'close', allow: true }]);
+});
+
 test('the session is saved after a pause in moving about, not in typing', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   type('改过');

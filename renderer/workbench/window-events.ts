@@ -29,7 +29,11 @@ export function useWorkbenchIpcSubscriptions(): void {
         void openWorkspaceTab(relPath);
       }),
       api.onWindowCloseCheck((request) =>
-        answerCloseCheck(request, askAboutUnsavedText, store.saveWorkspaceSessionNow),
+        answerCloseCheck(request, {
+          untilSaved: store.untilSaved,
+          askAboutUnsavedText,
+          saveTheRest: store.saveWorkspaceSessionNow,
+        }),
       ),
       api.onQuitCancelled(() => store.setQuittingLocked(false)),
     ];

@@ -144,6 +144,8 @@ export function createBufferActions(set: SetState, get: GetState): BufferActions
       });
     },
 
+    untilSaved: () => Promise.all(saves.values()),
+
     async saveSideDocument(relPath) {
       if (!relPath || get().settings?.autoSaveEnabled === false) return;
       const isHere = sameWorkspace(get);

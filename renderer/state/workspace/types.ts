@@ -201,6 +201,8 @@ export interface BufferActions {
   openFile(relPath: string, forceReload?: boolean, options?: { activate?: boolean }): Promise<boolean>;
   updateFileContent(relPath: string, text: TextOnDemand): void;
   saveFile(relPath: string): Promise<boolean>;
+  /** Waits for the saves that are under way. */
+  untilSaved(): Promise<unknown>;
   /** For a side pane that is being left: saves unless the writer saves by hand, and once more what was typed meanwhile. */
   saveSideDocument(relPath: string | null): Promise<void>;
   syncExternalFileChange(relPath: string): Promise<void>;

@@ -68,6 +68,13 @@ function Status() {
   );
 }
 
+/** The board saves each change at once. */
+const OPEN_WORK = {
+  untilSaved: async () => {},
+  askAboutUnsavedText: () => false,
+  saveTheRest: saveHeldBackEdits,
+};
+
 function useBackEnd(): void {
   useEffect(() => {
     const { init, applyThemeLocal } = useWorkspaceStore.getState();
@@ -78,7 +85,7 @@ function useBackEnd(): void {
       api.onThemeChanged(applyThemeLocal),
       api.onWorkspaceChanged(followWorkspace),
       api.onEntriesRenamed(followRename),
-      api.onWindowCloseCheck((request) => answerCloseCheck(request, () => false, saveHeldBackEdits)),
+      api.onWindowCloseCheck((request) => answerCloseCheck(request, OPEN_WORK)),
     ];
     return () => {
       for (const unsubscribe of subscriptions) unsubscribe();
