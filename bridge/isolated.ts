@@ -12,7 +12,10 @@ if (window.top === window && location.origin === HOST.origin) {
   connectPage();
   watchWindow();
   guardNavigation();
-  keepBrowserOut((address) => send({ kind: 'new-window', address }), HOST.platform);
+  keepBrowserOut(HOST.platform, {
+    openWindow: (address) => send({ kind: 'new-window', address }),
+    edit: (command) => send({ kind: 'edit', command }),
+  });
 }
 
 function connectPage(): void {

@@ -1,13 +1,23 @@
+import type { EditCommand } from '#shared/page-channel';
+import { showTextMenu } from './text-menu';
+
+/** What a person may want of the host, once the browser does not do it. */
+interface Wishes {
+  openWindow(address: string): void;
+  edit(command: EditCommand): void;
+}
+
 /**
  * Keeps the browser's own ways out of the application: its shortcuts, its menu, its zoom, new tabs
  * and opening dropped files. The page's own handlers go first; what they handle is theirs.
  */
-export function keepBrowserOut(onNewWindow: (address: string) => void, platform: string): void {
+export function keepBrowserOut(platform: string, { openWindow, edit }: Wishes): void {
   afterPage('keydown', (event) => {
     if (isBrowserShortcut(event, platform === 'darwin')) event.preventDefault();
   });
   afterPage('contextmenu', (event) => {
-    if (!isEditable(event)) event.preventDefault();
+    event.preventDefault();
+    if (isEditable(event)) showTextMenu(event, edit);
   });
 
   const openLink = (event: MouseEvent) => {
@@ -15,7 +25,7 @@ export function keepBrowserOut(onNewWindow: (address: string) => void, platform:
     const elsewhere = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
     if (!link?.href || event.button > 1 || (!elsewhere && !opensWindow(link))) return;
     event.preventDefault();
-    onNewWindow(link.href);
+    openWindow(link.href);
   };
   afterPage('click', openLink);
   afterPage('auxclick', openLink);
@@ -69,6 +79,8 @@ function isBrowserShortcut(event: KeyboardEvent, isMac: boolean): boolean {
   const command = isMac ? event.metaKey : event.ctrlKey;
   if (/^F\d+$/.test(key)) return !(key === 'F4' && altKey);
   if (key === 'Escape') return shiftKey;
+  // Brings a page that was enlarged all the same back to its size.
+  if (command && key === '0') return false;
   // Both together type characters on many keyboards.
   if (command && altKey) return false;
   if (command) return !(shiftKey ? EDITING_WITH_SHIFT : EDITING).test(key) && !(isMac && MAC_SYSTEM.test(key));
@@ -76,21 +88,25 @@ function isBrowserShortcut(event: KeyboardEvent, isMac: boolean): boolean {
 }
 
 /**
- * The wheel zooms the page while Control is held. A listener that may cancel the wheel makes
- * scrolling wait for the page, so it is there only that long.
+ * The wheel zooms the page while Control is held. A listener that may cancel the wheel makes scrolling wait for the
+ * page, so it is there only while Control may be held: when it is, and as long as another window gets the keys.
  */
 function stopZoom(): void {
+  let isOn = false;
+  const look = (event?: KeyboardEvent | MouseEvent) => {
+    const mayBeHeld = !event || event.ctrlKey || !document.hasFocus();
+    if (mayBeHeld === isOn) return;
+    isOn = mayBeHeld;
+    if (isOn) window.addEventListener('wheel', cancel, { passive: false });
+    else window.removeEventListener('wheel', cancel);
+  };
   const cancel = (event: WheelEvent) => {
     if (event.ctrlKey) event.preventDefault();
+    else look(event);
   };
-  const release = () => window.removeEventListener('wheel', cancel);
-  window.addEventListener(
-    'keydown',
-    ({ key }) => {
-      if (key === 'Control') window.addEventListener('wheel', cancel, { passive: false });
-    },
-    true,
-  );
-  window.addEventListener('keyup', ({ key }) => key === 'Control' && release(), true);
-  window.addEventListener('blur', release);
+  for (const type of ['keydown', 'keyup', 'pointermove', 'pointerdown'] as const) {
+    window.addEventListener(type, look, { capture: true, passive: true });
+  }
+  window.addEventListener('blur', () => look());
+  look();
 }

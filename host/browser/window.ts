@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import type { EditCommand } from '#shared/page-channel';
 import type { HostWindow, WindowNotices, WindowOptions } from '../index';
 import { Notices } from '../notices';
 import { serveAssets } from './assets';
@@ -264,6 +265,9 @@ export class BrowserWindow implements HostWindow {
       case 'new-window':
         if (sender.fromMainFrame) this.#newWindow(message.address);
         break;
+      case 'edit':
+        if (sender.fromMainFrame) void this.#send('Input.dispatchKeyEvent', editingKey(message.command));
+        break;
       case 'painted':
         if (!this.#isReady) this.#notices.emit('ready');
         this.#isReady = true;
@@ -327,5 +331,8 @@ export class BrowserWindow implements HostWindow {
     this.#notices.emit(this.isMaximized ? 'maximized' : 'unmaximized');
   }
 }
+
+/** A key without a name, which does to the text what the browser's own key for this would do. */
+export const editingKey = (command: EditCommand) => ({ type: 'rawKeyDown', commands: [command] });
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
