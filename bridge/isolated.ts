@@ -40,6 +40,7 @@ function watchWindow(): void {
   const changed = () => send({ kind: 'window-changed' });
   window.addEventListener('resize', changed);
   document.addEventListener('visibilitychange', changed);
+  window.addEventListener('focus', (event) => event.target === window && send({ kind: 'focused' }));
 
   new PerformanceObserver((_, observer) => {
     observer.disconnect();

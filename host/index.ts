@@ -151,6 +151,8 @@ export interface WindowNotices {
   /** The page has painted for the first time. */
   ready: undefined;
   shown: undefined;
+  /** The person has turned to the window. */
+  focused: undefined;
   'load-failed': undefined;
   /** The page's process has ended. */
   'page-gone': undefined;

@@ -1,5 +1,14 @@
 // Builds the back end, the scripts of the bridge and the window pages into dist/.
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { prepareFolder, root, run } from './setup.mjs';
@@ -29,33 +38,38 @@ export async function buildBackEnd(entries = PROGRAM, folder = 'dist/main') {
   await bundle.close();
 }
 
-/** Two classic scripts that the host runs in every page before the page's own code. */
+/** Classic scripts that the host runs in its pages before their own code. */
 export async function buildBridge() {
   const { rolldown } = await import('rolldown');
-  for (const name of ['page', 'isolated']) {
+  for (const name of ['page', 'isolated', 'dialog']) {
     const bundle = await rolldown({ input: join(root, `bridge/${name}.ts`), platform: 'browser', cwd: root });
     await bundle.write({ file: join(root, `dist/bridge/${name}.js`), format: 'iife', minify: true });
     await bundle.close();
   }
 }
 
-/** The page of the host's own dialogs: one document that needs nothing else. */
+/** The page of the host's own dialogs, with the look and the typefaces of every other page. */
 export async function buildDialogPage() {
   const { rolldown } = await import('rolldown');
   const page = join(root, 'host/system/dialogs/page');
+  const folder = join(root, 'dist/dialog');
+  mkdirSync(folder, { recursive: true });
   const bundle = await rolldown({ input: join(page, 'page.ts'), platform: 'browser', cwd: root });
-  const { output } = await bundle.generate({ format: 'iife', minify: true });
+  await bundle.write({ file: join(folder, 'page.js'), format: 'iife', minify: true });
   await bundle.close();
-  const styles = ['look/tokens.css', 'look/ground.css', 'look/signs.css', 'controls/buttons.css', 'controls/fields.css']
-    .map((sheet) => join(root, 'renderer', sheet))
+  const styles = ['look/fonts', 'look/tokens', 'look/ground', 'look/signs', 'controls/buttons', 'controls/fields']
+    .concat('controls/menu')
+    .map((sheet) => join(root, `renderer/${sheet}.css`))
     .concat(join(page, 'page.css'))
-    .map((sheet) => readFileSync(sheet, 'utf8'));
-  const script = output[0].code;
-  mkdirSync(join(root, 'dist/bridge'), { recursive: true });
-  writeFileSync(
-    join(root, 'dist/bridge/dialog.html'),
-    `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><style>${styles.join('')}</style><body><script>${script}</script>`,
-  );
+    .map((sheet) => readFileSync(sheet, 'utf8'))
+    .join('')
+    .replace(/url\("(@fontsource\/[^"]+)"\)/g, (_, font) => {
+      copyFileSync(join(root, 'node_modules', font), join(folder, basename(font)));
+      return `url("${basename(font)}")`;
+    });
+  writeFileSync(join(folder, 'page.css'), styles);
+  copyFileSync(join(root, 'renderer/look/icon.svg'), join(folder, 'icon.svg'));
+  copyFileSync(join(page, 'index.html'), join(folder, 'index.html'));
 }
 
 async function buildPages() {

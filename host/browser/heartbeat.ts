@@ -5,18 +5,24 @@ const BEAT_MS = 2000;
 const HANGS_AFTER = 3;
 const LASTS_AFTER = 10;
 
-/**
- * Asks a page for a sign of life as long as its session lasts. `onHang` is told when it has given
- * none for 6 s, and `onLastingHang` with every 20 s of silence.
- */
-export function watchHeartbeat(session: Session, onHang: () => void, onLastingHang: () => void): void {
+interface Heartbeat {
+  /** The page lives. */
+  beat(): void;
+  /** It has given no sign of life for 6 s. */
+  hangs(): void;
+  /** Is called with every 20 s of silence. */
+  hangsOn(): void;
+}
+
+/** Asks a page for a sign of life as long as its session lasts. */
+export function watchHeartbeat(session: Session, { beat, hangs, hangsOn }: Heartbeat): void {
   let missed = 0;
   let isWaiting = false;
-  const beat = setInterval(() => {
+  const timer = setInterval(() => {
     if (isWaiting) {
       missed += 1;
-      if (missed === HANGS_AFTER) onHang();
-      if (missed % LASTS_AFTER === 0) onLastingHang();
+      if (missed === HANGS_AFTER) hangs();
+      if (missed % LASTS_AFTER === 0) hangsOn();
       return;
     }
     missed = 0;
@@ -24,8 +30,11 @@ export function watchHeartbeat(session: Session, onHang: () => void, onLastingHa
     const answered = () => {
       isWaiting = false;
     };
-    session.send('Runtime.evaluate', { expression: '0' }).then(answered, answered);
+    session
+      .send('Runtime.evaluate', { expression: '0' })
+      .then(beat, () => {})
+      .finally(answered);
   }, BEAT_MS);
-  beat.unref();
-  void session.ended.then(() => clearInterval(beat));
+  timer.unref();
+  void session.ended.then(() => clearInterval(timer));
 }

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
+import { type Place, type Size, TITLE_BAR_HEIGHT } from './placement';
 
 /** What the browser is told in its own settings, because no argument says it: it offers nothing and keeps nothing. */
 const SETTINGS = {
@@ -10,17 +11,32 @@ const SETTINGS = {
   autofill: { profile_enabled: false },
 };
 
-/** Makes the folder of the browser's own data ready for a start. Only this program's browser ever works in it. */
-export function prepareProfile(folder: string): void {
+/**
+ * The address of the blank page with which a window of this size opens. The browser keeps the bounds of windows by
+ * their addresses, so that each opens in its own.
+ */
+export const blankAddress = (size: Size) => `data:${blankPath(size)}`;
+
+const blankPath = ({ width, height }: Size) => `text/html;size=${width}x${height},`;
+
+/**
+ * Makes the folder of the browser's own data ready for a start. Only this program's browser ever works in it. Windows
+ * of these sizes then open in them at once, and not in the browser's usual one.
+ */
+export function prepareProfile(folder: string, sizes: readonly (Size & Partial<Place>)[]): void {
   mkdirSync(join(folder, 'Default'), { recursive: true });
   dropStrangeLock(join(folder, 'SingletonLock'));
-  settle(join(folder, 'Default', 'Preferences'));
+  const bounds = sizes.map((size) => {
+    const { width, height, left = 10, top = TITLE_BAR_HEIGHT } = size;
+    return [`_${blankPath(size)}`, { left, top, right: left + width, bottom: top + height, maximized: false }];
+  });
+  settle(join(folder, 'Default', 'Preferences'), { browser: { app_window_placement: Object.fromEntries(bounds) } });
 }
 
-/** Puts our settings among those that the browser has written, and lets every window begin at its usual size. */
-function settle(file: string): void {
+/** Puts our settings among those that the browser has written, and has no page enlarged any more. */
+function settle(file: string, bounds: Group): void {
   const { text, found } = read(file);
-  const settings = merge(found, SETTINGS);
+  const settings = merge(merge(found, SETTINGS), bounds);
   if (isGroup(settings.partition)) {
     const { per_host_zoom_levels: _, ...partition } = settings.partition;
     settings.partition = partition;

@@ -24,19 +24,16 @@ afterAll(async () => {
 
 /** Dialogs whose windows are pages of this browser, each used by the given person. */
 const usedBy = (person: (page: Page) => Promise<void>) =>
-  ownDialogs(
-    async ({ html, width, height, onAsk }) => {
-      const page = await browser.newPage({ viewport: { width, height } });
-      const answered = new Promise((resolve) => page.exposeFunction('answer', resolve));
-      await page.exposeFunction('ask', onAsk!);
-      await page.setContent(html);
-      await person(page);
-      const answer = await answered;
-      await page.close();
-      return answer;
-    },
-    pathToFileURL(join(import.meta.dirname, '../../dist/bridge/dialog.html')),
-  );
+  ownDialogs(async ({ width, height, onAsk }) => {
+    const page = await browser.newPage({ viewport: { width, height } });
+    const answered = new Promise((resolve) => page.exposeFunction('answer', resolve));
+    await page.exposeFunction('ask', onAsk!);
+    await page.goto(pathToFileURL(join(import.meta.dirname, '../../dist/dialog/index.html')).href);
+    await person(page);
+    const answer = await answered;
+    await page.close();
+    return answer;
+  });
 
 const pick = async (question: Partial<PathQuestion>, person: (page: Page) => Promise<void>) => {
   const whole: PathQuestion = { kind: 'open', title: '', filters: [], multiple: false, folder, name: '', ...question };

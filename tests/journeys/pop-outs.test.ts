@@ -98,7 +98,8 @@ test('text that nobody has saved outlives a crash of its windows, under the new 
 });
 
 test('a quit asks both windows; called off in one, it frees the other', async () => {
-  await openBook();
+  // After the crash the window has returned to its book.
+  main = await program.mainPage();
   // Its draft is the pop-out's own.
   await asks(main, '检测到上次未保存草稿');
   await main.keyboard.press('Escape');

@@ -2,8 +2,8 @@ import { askHost, finish } from './elements';
 import { showMessage } from './message';
 import { showPicker } from './picker';
 
-const isDark = matchMedia('(prefers-color-scheme: dark)').matches;
-document.documentElement.dataset.theme = isDark ? 'dark' : 'harebloom';
+// The program's pages keep their theme here.
+document.documentElement.dataset.theme = localStorage.getItem('quilvane:theme') ?? 'harebloom';
 document.addEventListener('keydown', (event) => {
   if (event.key === 'Escape' && !event.isComposing) finish(null);
 });

@@ -1,0 +1,38 @@
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export interface Place {
+  left: number;
+  top: number;
+}
+
+/** The browser opens these in their size from the start. It learns the sizes of other windows when they first open. */
+export const DIALOG_SIZES = { message: { width: 460, height: 210 }, picker: { width: 760, height: 540 } };
+
+/** The height of the system's title bar, which stands above the bounds that the browser knows. */
+export const TITLE_BAR_HEIGHT = 40;
+/** How far a new window stands beside the last one. */
+const STEP = 36;
+
+/**
+ * The bounds of a new window: what is wanted, as far as the screen has room. Without a wanted place it stands beside
+ * the last window, and where the screen ends at its top left. A window that has neither is placed by the system,
+ * unless it fills the screen: then its title bar could lie outside.
+ */
+export function fitOnScreen(wanted: Size & Partial<Place>, screen: Size, last: Place | null): Size & Partial<Place> {
+  const width = Math.min(wanted.width, screen.width);
+  const height = Math.min(wanted.height, screen.height - TITLE_BAR_HEIGHT);
+  const mostLeft = screen.width - width;
+  const mostTop = screen.height - height;
+  const { left, top } = wanted;
+  if (left !== undefined && top !== undefined) {
+    return { width, height, left: Math.max(0, Math.min(left, mostLeft)), top: Math.max(0, Math.min(top, mostTop)) };
+  }
+  if (last && last.left + STEP <= mostLeft && last.top + STEP <= mostTop) {
+    return { width, height, left: last.left + STEP, top: last.top + STEP };
+  }
+  const isCut = width < wanted.width || height < wanted.height;
+  return last || isCut ? { width, height, left: 0, top: TITLE_BAR_HEIGHT } : { width, height };
+}
