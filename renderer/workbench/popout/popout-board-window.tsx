@@ -1,5 +1,5 @@
 import './popout-window.css';
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { Chalkboard } from '#icon/Chalkboard';
 import { Monitor } from '#icon/Monitor';
 import type { EntriesRenamed, WorkspaceChangeEvent } from '#shared/records/workspace';
@@ -18,9 +18,10 @@ import { BoardDrawerPanel, BoardPageTabs } from '../slots';
  * it shows is its own choice. It has nothing to ask about when it closes: the board is stored as it is edited.
  */
 export function PopoutBoardWindow({ initialPageId }: { initialPageId?: string }) {
-  const [popoutPageId, setPopoutPageId] = useState(initialPageId);
+  const popoutPageId = useBoardStore((state) => state.popoutPageId) ?? initialPageId;
   const snapshot = useWorkspaceStore((state) => state.snapshot);
   const book = useWorkspaceStore(activeBook);
+  useEffect(() => showPage(initialPageId ?? ''), [initialPageId]);
   useBackEnd();
   useBoardOf(book?.id, book?.bookRoot);
 
@@ -30,7 +31,7 @@ export function PopoutBoardWindow({ initialPageId }: { initialPageId?: string })
         <Chalkboard className="icon" />
         <h1>白板</h1>
         {book && <span className="tag cut">《{book.title}》</span>}
-        <BoardPageTabs activePageId={popoutPageId} onSelectPage={setPopoutPageId} />
+        <BoardPageTabs activePageId={popoutPageId} onSelectPage={showPage} />
         <Status />
         <span className="tag">
           <Monitor className="icon" />
@@ -50,6 +51,8 @@ export function PopoutBoardWindow({ initialPageId }: { initialPageId?: string })
     </div>
   );
 }
+
+const showPage = (popoutPageId: string) => useBoardStore.setState({ popoutPageId });
 
 const STATUS = {
   idle: '双击卡片在主窗口打开文档',

@@ -1,0 +1,159 @@
+import type { Edge, Node, OnEdgesChange, OnNodesChange, ReactFlowInstance } from '@xyflow/react';
+import { create } from 'zustand';
+import type { BoardFrame, BoardPosition, CanvasPage } from '#shared/records/board';
+import type { BookCard, BookCardColor } from '#shared/records/cards';
+import type { CardExportTarget } from '../cards/export-card-to-doc';
+import { useBoardStore } from '../state/board-store';
+import { samePathHere } from '../state/workspace-path';
+
+export type StickyCardNode = Node<
+  {
+    /** Null when the card box no longer holds the card. */
+    card: BookCard | null;
+    /** The summary of the document that the card came from. */
+    docPreview?: string;
+    isBrokenLink: boolean;
+    /** The card's document is the one that is being written. */
+    isActiveFile: boolean;
+    isInlineEditing: boolean;
+  },
+  'stickyCard'
+>;
+export type StoryFrameNode = Node<{ title: string; color: BookCardColor }, 'storyFrame'>;
+export type StoryNode = StickyCardNode | StoryFrameNode;
+export type StoryFlowEdge = Edge;
+
+/** What the menu of the canvas was opened on. */
+export type CanvasContextTarget = {
+  /** In the window. */
+  screenPos: BoardPosition;
+} & (
+  | { kind: 'pane' /** The same point on the board. */; flowPos: BoardPosition }
+  | { kind: 'frame'; frame: BoardFrame }
+  | {
+      kind: 'card';
+      placementId: string;
+      card: BookCard | null;
+      /** What the menu acts on: the selection when it contains the card, otherwise the card alone. */
+      selectedPlacementIds: string[];
+    }
+);
+
+export interface CardDraft {
+  title: string;
+  content: string;
+}
+
+/** What the writer is doing on one page. Another page begins without it. */
+interface PageState {
+  /** The placement whose card is being written on the board itself. */
+  inlineEditPlacementId: string | null;
+  /** The card in the large editor, and the text that it was given to go on with. */
+  detailCardId: string | null;
+  detailInitialDraft: CardDraft | null;
+  exportDocTarget: CardExportTarget | null;
+  /** The frame or the edge that the inspector shows. */
+  editingFrameId: string | null;
+  editingEdgeId: string | null;
+  /** Cards only, in the order in which the canvas reports them. */
+  selectedPlacementIds: string[];
+  contextTarget: CanvasContextTarget | null;
+}
+
+interface CanvasFields extends PageState {
+  /** The page that is shown. */
+  pageId: string;
+  /** Whether this is the board's own window. */
+  isPopout: boolean;
+  /** What the canvas draws: the page, with what is being dragged and selected. */
+  nodes: StoryNode[];
+  edges: StoryFlowEdge[];
+  /** The mounted canvas, for its view and its coordinates. */
+  flow: ReactFlowInstance<StoryNode, StoryFlowEdge> | null;
+  /** How often each frame was asked to edit its title. */
+  renameFrameSignalById: Record<string, number>;
+  toastMessage: string | null;
+  importingOutline: boolean;
+}
+
+interface CanvasActions {
+  onNodesChange: OnNodesChange<StoryNode>;
+  onEdgesChange: OnEdgesChange<StoryFlowEdge>;
+  /** Shows a message on the canvas for a while, or takes it away. */
+  showToast(message: string | null): void;
+  clearSelectionAndInspector(): void;
+  showPage(pageId: string): void;
+}
+
+const NOTHING_OPEN: PageState = {
+  inlineEditPlacementId: null,
+  detailCardId: null,
+  detailInitialDraft: null,
+  exportDocTarget: null,
+  editingFrameId: null,
+  editingEdgeId: null,
+  selectedPlacementIds: [],
+  contextTarget: null,
+};
+
+const TOAST_MS = 4200;
+
+/**
+ * The canvas of this window. Everything here is gone with it: what is to last is sent to the board store and the card
+ * store, by the functions in `card-actions.ts`, `frame-edge-actions.ts` and `canvas-transfer.ts`.
+ */
+export const useStorylineCanvasState = create<CanvasFields & CanvasActions>()((set, get) => {
+  let toastTimer: ReturnType<typeof setTimeout> | undefined;
+  return {
+    ...NOTHING_OPEN,
+    pageId: '',
+    isPopout: false,
+    nodes: [],
+    edges: [],
+    flow: null,
+    renameFrameSignalById: {},
+    toastMessage: null,
+    importingOutline: false,
+
+    onNodesChange: (changes) => set({ nodes: changes.applyTo(get().nodes) }),
+    onEdgesChange: (changes) => set({ edges: changes.applyTo(get().edges) }),
+
+    showToast(toastMessage) {
+      clearTimeout(toastTimer);
+      set({ toastMessage });
+      if (toastMessage) toastTimer = setTimeout(() => set({ toastMessage: null }), TOAST_MS);
+    },
+
+    clearSelectionAndInspector: () =>
+      set(({ nodes }) => ({
+        inlineEditPlacementId: null,
+        editingFrameId: null,
+        editingEdgeId: null,
+        selectedPlacementIds: [],
+        contextTarget: null,
+        nodes: withSelection(nodes, new Set()),
+      })),
+
+    showPage(pageId) {
+      if (pageId !== get().pageId) set({ pageId, ...NOTHING_OPEN });
+    },
+  };
+});
+
+/** Selects exactly these nodes. The others stay the same objects, so that they are not drawn again. */
+export const withSelection = (nodes: StoryNode[], selected: ReadonlySet<string>): StoryNode[] =>
+  nodes.map((node) =>
+    (node.selected ?? false) === selected.has(node.id) ? node : { ...node, selected: !node.selected },
+  );
+
+/** The page on the canvas, as the board store holds it at this moment. */
+export function shownPage(): CanvasPage | undefined {
+  const { pageId } = useStorylineCanvasState.getState();
+  return useBoardStore.getState().board?.pages.find(({ id }) => id === pageId);
+}
+
+/** Whether the window still shows the board of this book. To be asked again after each wait. */
+export function isSameLoadedBookRoot(bookRoot: string): boolean {
+  const { bookRoot: asked, loadedBookRoot } = useBoardStore.getState();
+  return samePathHere(asked, bookRoot) && samePathHere(loadedBookRoot, bookRoot);
+}

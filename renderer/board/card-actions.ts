@@ -1,0 +1,163 @@
+import type { BoardPatchOp, BoardPosition, CanvasPage, CardPlacement } from '#shared/records/board';
+import type { BookCard, BookCardColor, CardInput } from '#shared/records/cards';
+import { openBoardLinkedFile } from '../cards/linked-documents';
+import { useBoardStore } from '../state/board-store';
+import { useCardStore } from '../state/card-store';
+import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+import { type CardDraft, isSameLoadedBookRoot, shownPage, useStorylineCanvasState } from './canvas-state';
+import { createUniqueBoardItemId, rounded, STICKY_CARD_SIZE } from './geometry';
+
+/** What one does with the cards on the shown page. Removing a card from the board leaves it in the card box. */
+
+const canvas = useStorylineCanvasState;
+const patchBoard = (ops: BoardPatchOp[]) => useBoardStore.getState().patchBoard(ops);
+
+/** Tells the writer on the canvas and in the status line. */
+export function announce(message: string): void {
+  canvas.getState().showToast(message);
+  useWorkspaceStore.getState().flashStatus(message);
+}
+
+/** Makes a card and places it. An empty one is opened to write in it. */
+export async function createCardAt(
+  point: BoardPosition,
+  extra: Partial<Pick<BookCard, 'title' | 'content' | 'color' | 'origin'>> = {},
+): Promise<void> {
+  const page = shownPage();
+  const { bookRoot } = useBoardStore.getState();
+  if (!page || !bookRoot) return;
+  const { title = `新剧情卡 ${page.placements.length + 1}`, content = '', color = 'yellow' } = extra;
+  const { origin = { kind: 'manual' } } = extra;
+  const card = await useCardStore.getState().upsertCard({ title, content, color, origin });
+  if (!isSameLoadedBookRoot(bookRoot)) return;
+  if (!card) return useWorkspaceStore.getState().flashStatus('创建卡片失败，请稍后重试');
+  const startInlineEdit = origin.kind === 'manual' && content === '';
+  placeExistingCardAt(card.id, point, { pageId: page.id, startInlineEdit });
+}
+
+/** Places a card of the card box. A page may show a card several times. */
+export function placeExistingCardAt(
+  cardId: string,
+  point: BoardPosition,
+  { pageId = canvas.getState().pageId, startInlineEdit = false } = {},
+): void {
+  const page = useBoardStore.getState().board?.pages.find(({ id }) => id === pageId);
+  const id = createUniqueBoardItemId('pl', page?.placements ?? []);
+  const placement: CardPlacement = { id, cardId, position: rounded(point), size: STICKY_CARD_SIZE };
+  void patchBoard([{ op: 'upsertPlacement', pageId, placement }]);
+  if (pageId !== canvas.getState().pageId) return;
+  canvas.setState({
+    editingFrameId: null,
+    editingEdgeId: null,
+    ...(startInlineEdit && { inlineEditPlacementId: id }),
+  });
+}
+
+export const handleRemovePlacement = (id: string): void => removePlacements([id]);
+
+/** Removes several cards at once, without an argument the selected ones. */
+export function handleRemoveSelectedPlacements(ids = canvas.getState().selectedPlacementIds): void {
+  const count = new Set(ids).size;
+  if (count === 0) return;
+  removePlacements(ids);
+  useWorkspaceStore.getState().flashStatus(`已从画布移除 ${count} 张卡片（卡片盒原件保留）`);
+}
+
+function removePlacements(ids: readonly string[]): void {
+  const { pageId, selectedPlacementIds } = canvas.getState();
+  canvas.setState({
+    inlineEditPlacementId: null,
+    selectedPlacementIds: selectedPlacementIds.filter((id) => !ids.includes(id)),
+  });
+  void patchBoard(ids.map((id) => ({ op: 'deletePlacement', pageId, id })));
+}
+
+/** While a card or a frame is resized, only the canvas follows. */
+export function handleResizeLive(id: string, width: number, height: number, x: number, y: number): void {
+  canvas.setState(({ nodes }) => ({
+    nodes: nodes.map((node) => (node.id === id ? { ...node, position: { x, y }, width, height } : node)),
+  }));
+}
+
+export function handleResizeCardEnd(id: string, width: number, height: number, x: number, y: number): void {
+  const page = shownPage();
+  const placement = page?.placements.find((each) => each.id === id);
+  if (!placement) return;
+  const resized = { ...placement, position: { x, y }, size: { width, height } };
+  void patchBoard([{ op: 'upsertPlacement', pageId: page!.id, placement: resized }]);
+}
+
+/** Replaces everything on the shown page, for changes that are not about single items. */
+export function updatePageContent(transform: (page: CanvasPage) => CanvasPage): void {
+  const page = shownPage();
+  if (!page) return;
+  const { id: pageId, ...content } = transform(page);
+  void patchBoard([{ op: 'replacePageContent', pageId, ...content }]);
+}
+
+const PIN_MESSAGES = {
+  limit: '最多同时悬浮置顶 3 张便签卡片，请先关闭其中一张',
+  pinned: '已钉为编辑区悬浮便签',
+  unpinned: '已取消悬浮便签置顶',
+};
+
+export const handlePinCard = (cardId: string): void =>
+  announce(PIN_MESSAGES[useCardStore.getState().toggleFloatingCard(cardId)]);
+
+/* Writing on the cards */
+
+export function handleStartInlineEdit(placementId: string): void {
+  canvas.setState({ editingFrameId: null, editingEdgeId: null, inlineEditPlacementId: placementId });
+}
+
+export function handleStopInlineEdit(placementId: string): void {
+  if (canvas.getState().inlineEditPlacementId === placementId) canvas.setState({ inlineEditPlacementId: null });
+}
+
+/** Opens a card in the large editor, with text that was being written on the board. */
+export function handleOpenDetailModal(placementId: string, initialDraft: CardDraft | null = null): void {
+  const cardId = shownPage()?.placements.find(({ id }) => id === placementId)?.cardId;
+  if (!cardId || !useCardStore.getState().cards.some(({ id }) => id === cardId)) return;
+  canvas.setState({
+    inlineEditPlacementId: null,
+    editingFrameId: null,
+    editingEdgeId: null,
+    detailInitialDraft: initialDraft,
+    detailCardId: cardId,
+  });
+}
+
+let latestUpdate: Promise<unknown> = Promise.resolve();
+
+/** Saves text that was written on a card, in the book in which it was begun. */
+export function handleUpdateCard(book: { bookId: string | null; bookRoot: string | null }, input: CardInput) {
+  const { upsertCardForBook } = useCardStore.getState();
+  const saved = upsertCardForBook(book.bookId, book.bookRoot, { ...input, mustExist: true });
+  latestUpdate = saved;
+  return saved;
+}
+
+/** The press on a colour also ends writing on the card, so that text is saved first and then left as it is. */
+export async function handleChangeCardColor(cardId: string, color: BookCardColor): Promise<void> {
+  const { bookId, bookRoot } = useCardStore.getState();
+  await latestUpdate;
+  if (!bookRoot || !isSameLoadedBookRoot(bookRoot)) return;
+  const card = useCardStore.getState().cards.find(({ id }) => id === cardId);
+  if (!card) return;
+  const saved = await handleUpdateCard({ bookId, bookRoot }, { id: cardId, title: card.title, color });
+  if (!saved.ok) announce(saved.error);
+}
+
+/* Ways from the board to elsewhere */
+
+/** Opens a document of the book, given by its path in the book. */
+export function handleOpenFile(bookRelPath: string): void {
+  const state = useWorkspaceStore.getState();
+  const book = activeBook(state);
+  if (!book || !state.snapshot) return;
+  void openBoardLinkedFile(book, state.snapshot.mode, bookRelPath, canvas.getState().isPopout);
+}
+
+/** Shows these cards and frames, on whichever page they are. */
+export const handleFocusBoardTarget = (pageId: string, nodeIds: readonly string[]): void =>
+  useBoardStore.getState().focusBoardTarget(pageId, nodeIds);
