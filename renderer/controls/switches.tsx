@@ -56,9 +56,9 @@ export function SwitchToggle({ label, description, size = 'md', className = '', 
       {control}
     </label>
   ) : (
-    <label className={`check ${className}`}>
-      {control}
+    <label className={`switch-line ${className}`}>
       {label}
+      {control}
     </label>
   );
 }

@@ -12,7 +12,7 @@ import { InlineExpansion } from './inline-expansion';
 import { expansionHighlightExtension } from './pending-marks';
 import { inlineExpansionPreviewExtension } from './preview';
 import { InlineReviewBar } from './review-bar';
-import { useReviewKeys } from './review-keys';
+import { followReviewKeys } from './review-keys';
 
 const ExpansionModal: FC<ExpansionModalProps> = load(() =>
   import('./expansion-dialog').then((file) => file.ExpansionModal),
@@ -34,7 +34,7 @@ export function useExpansionFeature(pane: EditorPane) {
   useEffect(() => {
     if (view) return () => expansion.leave();
   }, [expansion, view]);
-  useReviewKeys(expansion);
+  useEffect(() => followReviewKeys(expansion), [expansion]);
 
   const plugin: EditorFeaturePlugin = {
     id: 'expansion',

@@ -1,26 +1,23 @@
-import { useEffect } from 'react';
 import type { InlineExpansion } from './inline-expansion';
 
 /**
  * While a draft is in review, Escape and Ctrl+Enter are meant for it, wherever the focus is: unless somebody types
- * in a field elsewhere, or a dialog or menu is open above it.
+ * in a field elsewhere, or a dialog or menu is open above it. Returns the function that ends this.
  */
-export function useReviewKeys(expansion: InlineExpansion): void {
-  useEffect(() => {
-    const pressed = (event: KeyboardEvent) => {
-      const { session, dialog } = expansion.state();
-      const editor = expansion.pane().view?.dom;
-      if (!session || dialog || !editor || event.isComposing || !isFor(editor, event.target as Element)) return;
-      const isReviewed = session.status === 'ready' || session.status === 'editing';
-      if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && isReviewed) expansion.commit();
-      else if (event.key === 'Escape') expansion.escape();
-      else return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-    };
-    window.addEventListener('keydown', pressed, true);
-    return () => window.removeEventListener('keydown', pressed, true);
-  }, [expansion]);
+export function followReviewKeys(expansion: Pick<InlineExpansion, 'pane' | 'state' | 'commit' | 'escape'>): () => void {
+  const pressed = (event: KeyboardEvent) => {
+    const { session, dialog } = expansion.state();
+    const editor = expansion.pane().view?.dom;
+    if (!session || dialog || !editor || event.isComposing || !isFor(editor, event.target as Element)) return;
+    const isReviewed = session.status === 'ready' || session.status === 'editing';
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && isReviewed) expansion.commit();
+    else if (event.key === 'Escape') expansion.escape();
+    else return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  window.addEventListener('keydown', pressed, true);
+  return () => window.removeEventListener('keydown', pressed, true);
 }
 
 function isFor(editor: Element, target: Element): boolean {
