@@ -39,6 +39,7 @@ const REFUSALS: Record<string, string> = {
   EROFS: '磁盘是只读的，无法写入',
   EBUSY: '文件正被其他程序占用，请稍后再试',
   ENOENT: '文件或文件夹已不在原处，可能被移走或删除',
+  E2BIG: '内容太长，无法作为命令行参数交给程序，请让它从标准输入读取',
   ENAMETOOLONG: '名称太长，请改短一些再试',
 };
 

@@ -33,6 +33,8 @@ export const CANCELLED = '操作已取消';
 
 const MAX_STDOUT_CHARS = 512_000;
 const MAX_STDERR_CHARS = 32_000;
+/** How long (ms) a failed run waits for its program to end. */
+const END_PATIENCE = 1500;
 /** No answer is that long. A tool that prints without end would fill the memory. */
 const MAX_OUTPUT_CHARS = 128 * 2 ** 20;
 
@@ -55,7 +57,7 @@ export async function streamCliProcess(
 
   return new Promise((resolve, reject) => {
     let settled = false;
-    const settle = (outcome: () => void) => {
+    const settle = (outcome: () => unknown) => {
       if (settled) return;
       settled = true;
       clearTimeout(idle);
@@ -63,11 +65,8 @@ export async function streamCliProcess(
       signal?.removeEventListener('abort', cancel);
       outcome();
     };
-    const fail = (error: unknown) =>
-      settle(() => {
-        program.end();
-        reject(error);
-      });
+    // Callers delete the folder in which the program works, so it should not write there any more.
+    const fail = (error: unknown) => settle(() => program.close(END_PATIENCE).then(() => reject(error)));
     const cancel = () => fail(new Error(CANCELLED));
     const idle = setTimeout(
       () => fail(new Error(`命令响应空闲超时（>${seconds(idleLimit)}s 无输出）`)),

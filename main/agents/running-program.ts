@@ -66,7 +66,7 @@ export class RunningProgram {
     this.end();
     if (this.isClosed || child.exitCode !== null || child.signalCode !== null) return;
     await new Promise<unknown>((resolve) => {
-      child.once('exit', resolve).once('error', resolve);
+      child.once('exit', resolve).once('close', resolve);
       setTimeout(resolve, patience).unref();
     });
   }
