@@ -36,13 +36,11 @@ export function isolateOpencode(userDataDir: string, input: IsolatedOpencodeInpu
     mkdirSync(path, { recursive: true });
     return path;
   };
-  const [home, configDir, data, state, cache] = ['home', 'config', 'data', 'state', 'cache'].map(folder) as [
-    string,
-    string,
-    string,
-    string,
-    string,
-  ];
+  const home = folder('home');
+  const configDir = folder('config');
+  const data = folder('data');
+  const state = folder('state');
+  const cache = folder('cache');
   const configPath = join(configDir, 'opencode.json');
   const config = opencodeConfig({ ...input, mode });
   atomicWriteJson(configPath, config);

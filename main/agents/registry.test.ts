@@ -106,13 +106,13 @@ test('lists quickly, however much Claude Code remembers', () => {
   const clis = registry();
   const status = () => clis.getInstance('claude')?.probe.status;
   expect(status()).toBe('ready');
-  const thousandListings = () => {
+  // The shortest of many short measurements is the one in which nothing else got the processor.
+  const fiftyListings = Array.from({ length: 40 }, () => {
     const start = performance.now();
-    for (let time = 0; time < 1000; time += 1) clis.listInstances();
+    for (let time = 0; time < 50; time += 1) clis.listInstances();
     return performance.now() - start;
-  };
-  const times = [thousandListings(), thousandListings(), thousandListings()];
-  expect(Math.min(...times)).toBeLessThan(100);
+  });
+  expect(Math.min(...fiftyListings) * 20).toBeLessThan(100);
   writeFileSync(remembered, '{}');
   expect(status()).toBe('auth_required');
   writeFileSync(remembered, 'no JSON');

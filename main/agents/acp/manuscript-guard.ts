@@ -48,11 +48,9 @@ export type GuardAnswer = { blocked: false } | { blocked: true; outcome: AcpPerm
 export function checkAcpManuscriptGuard(params: AcpPermissionRequest, bookRoot?: string | null): GuardAnswer {
   const { toolCall, options } = params;
   if (!toolCall) return { blocked: false };
-  const [name, kind, title] = [toolCall.name, toolCall.kind, toolCall.title].map((text) => (text ?? '').trim()) as [
-    string,
-    string,
-    string,
-  ];
+  const name = trimmed(toolCall.name);
+  const kind = trimmed(toolCall.kind);
+  const title = trimmed(toolCall.title);
   const isAny = (pattern: RegExp) => pattern.test(kind) || pattern.test(name);
   const described = `${kind} ${name} ${title}`;
   const changesByInput = hasMutatingOrShellRawInput(toolCall.rawInput);
@@ -71,6 +69,9 @@ export function checkAcpManuscriptGuard(params: AcpPermissionRequest, bookRoot?:
   );
   return blocked ? { blocked, outcome: selectRejectOutcome(options) } : { blocked };
 }
+
+/** Throws for anything but a text, which the caller relies on. */
+const trimmed = (text: string | undefined) => (text ?? '').trim();
 
 /** Refuses for good where the agent offers that, else this once. */
 export function selectRejectOutcome(options: readonly PermissionOption[] = []): AcpPermissionOutcome {

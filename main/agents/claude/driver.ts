@@ -8,6 +8,7 @@ import type { CliDriver, CliExpansionInput, CliExpansionResult, CliTurnInput, Cl
 import { buildExternalCliEnv } from '../environment';
 import type { Environment } from '../executables';
 import { CLAUDE_AUTH_HINT, hasClaudeAuth } from '../logins';
+import { commandOf } from '../one-shot';
 import { probeCliWithLogin } from '../probe';
 import { expansionPrompt, formatExternalCliPrompt } from '../prompt';
 import { probeClaudeModels } from './models';
@@ -78,11 +79,6 @@ export class ClaudeCliDriver implements CliDriver {
   #envOf({ customConfig }: CliInstance): Record<string, string> {
     return buildExternalCliEnv(this.#env, customConfig?.envVars);
   }
-}
-
-function commandOf({ commandPath }: CliInstance): string {
-  if (!commandPath) throw new Error('未检测到 claude 可执行文件');
-  return commandPath;
 }
 
 /** The tool has fewer words for the effort. It has none for thinking not at all. */

@@ -2,24 +2,18 @@ import type { ToolStep } from '#shared/records/assistant';
 import { AnswerText } from '../answer-text';
 import type { CliTurnResult } from '../driver';
 import { CLAUDE_AUTH_HINT } from '../logins';
-import { type CliProcessOptions, streamCliProcess } from '../process';
+import { failure, type OneShotRun } from '../one-shot';
+import { streamCliProcess } from '../process';
 import { parseClaudeStreamJsonLine } from './stream-json';
 import { ThoughtStream } from './thoughts';
 
-export interface ClaudeRun extends Required<Pick<CliProcessOptions, 'cwd' | 'env' | 'signal' | 'timeoutMs'>> {
-  command: string;
-  args: readonly string[];
-  prompt: string;
-  onDelta(text: string): void;
-  onThought?(text: string): void;
-  onToolStep?(step: ToolStep): void;
-}
+const failed = (said: string) => failure(said, /authentication|not logged in|401|login/i, CLAUDE_AUTH_HINT);
 
 /**
  * Runs the tool once. It may stream its answer, tell it message by message, or only at the end. The first of these
  * that comes is what counts, because the others repeat it.
  */
-export async function executeClaudeStream(run: ClaudeRun): Promise<CliTurnResult> {
+export async function executeClaudeStream(run: OneShotRun): Promise<CliTurnResult> {
   const { command, args, cwd, env, signal, timeoutMs, prompt, onToolStep } = run;
   const streamed = new AnswerText(run.onDelta);
   const thoughts = new ThoughtStream(run.onThought);
@@ -50,8 +44,8 @@ export async function executeClaudeStream(run: ClaudeRun): Promise<CliTurnResult
 
   const options = { cwd, env, signal, timeoutMs, stdinText: prompt, onStdoutLine };
   const { exitCode, stderr } = await streamCliProcess(command, args, options);
-  if (streamError !== undefined) throw explained(streamError);
-  if (exitCode !== 0) throw explained(stderr.trim() || `claude 退出码 ${exitCode}`);
+  if (streamError !== undefined) throw failed(streamError);
+  if (exitCode !== 0) throw failed(stderr.trim() || `claude 退出码 ${exitCode}`);
   if (!streamed.text) streamed.add(messages.join('\n\n').trim() || resultText.trim());
   return { text: streamed.text.trim(), thought: thoughts.text.trim() };
 }
@@ -61,9 +55,4 @@ function addSnapshot(messages: string[], text: string): void {
   const last = messages.at(-1);
   if (last !== undefined && text.startsWith(last)) messages[messages.length - 1] = text;
   else messages.push(text);
-}
-
-function explained(message: string): Error {
-  const missesLogin = /authentication|not logged in|401|login/i.test(message);
-  return new Error(missesLogin ? `${message}（${CLAUDE_AUTH_HINT}）` : message);
 }

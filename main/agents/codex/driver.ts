@@ -5,6 +5,7 @@ import type { CliDriver, CliExpansionInput, CliExpansionResult, CliTurnInput, Cl
 import { buildExternalCliEnv } from '../environment';
 import type { Environment } from '../executables';
 import { CODEX_AUTH_HINT, hasCodexAuth } from '../logins';
+import { commandOf } from '../one-shot';
 import { probeCliWithLogin } from '../probe';
 import { expansionPrompt, formatExternalCliPrompt } from '../prompt';
 import { probeCodexAppServerModels } from './models';
@@ -64,11 +65,6 @@ export class CodexCliDriver implements CliDriver {
   #envOf({ customConfig }: CliInstance, extra?: Environment): Record<string, string> {
     return buildExternalCliEnv(this.#env, { ...customConfig?.envVars, ...extra });
   }
-}
-
-function commandOf({ commandPath }: CliInstance): string {
-  if (!commandPath) throw new Error('未检测到 codex 可执行文件');
-  return commandPath;
 }
 
 function modelArgs(input: CliTurnInput | CliExpansionInput): [model: string | undefined, args: string[]] {

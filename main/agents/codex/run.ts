@@ -1,21 +1,14 @@
-import type { ToolStep } from '#shared/records/assistant';
 import { AnswerText } from '../answer-text';
 import type { CliTurnResult } from '../driver';
 import { CODEX_AUTH_HINT } from '../logins';
-import { type CliProcessOptions, streamCliProcess } from '../process';
+import { failure, type OneShotRun } from '../one-shot';
+import { streamCliProcess } from '../process';
 import { parseCodexJsonlLine } from './json-lines';
 
-export interface CodexRun extends Required<Pick<CliProcessOptions, 'cwd' | 'env' | 'signal' | 'timeoutMs'>> {
-  command: string;
-  args: readonly string[];
-  prompt: string;
-  onDelta(text: string): void;
-  onThought?(text: string): void;
-  onToolStep?(step: ToolStep): void;
-}
+const failed = (said: string) => failure(said, /unauthorized|authentication|401|login/i, CODEX_AUTH_HINT);
 
 /** Runs the tool once. Each message may come in pieces or, growing, as a whole again and again. */
-export async function executeCodexJsonl(run: CodexRun): Promise<CliTurnResult> {
+export async function executeCodexJsonl(run: OneShotRun): Promise<CliTurnResult> {
   const { command, args, cwd, env, signal, timeoutMs, prompt } = run;
   const answer = new AnswerText(run.onDelta);
   const thought = new AnswerText(run.onThought);
@@ -42,13 +35,8 @@ export async function executeCodexJsonl(run: CodexRun): Promise<CliTurnResult> {
 
   const options = { cwd, env, signal, timeoutMs, stdinText: prompt, onStdoutLine };
   const { exitCode, stderr } = await streamCliProcess(command, args, options);
-  if (fatalError !== undefined) throw explained(fatalError);
-  if (exitCode !== 0) throw explained(stderr.trim() || (transientError ?? `codex 退出码 ${exitCode}`));
+  if (fatalError !== undefined) throw failed(fatalError);
+  if (exitCode !== 0) throw failed(stderr.trim() || (transientError ?? `codex 退出码 ${exitCode}`));
   if (!answer.text.trim() && transientError !== undefined) throw new Error(transientError);
   return { text: answer.text.trim(), thought: thought.text.trim() };
-}
-
-function explained(message: string): Error {
-  const missesLogin = /unauthorized|authentication|401|login/i.test(message);
-  return new Error(missesLogin ? `${message}（${CODEX_AUTH_HINT}）` : message);
 }
