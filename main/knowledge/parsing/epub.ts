@@ -1,0 +1,111 @@
+import { posix } from 'node:path';
+import { type Archive, openArchive } from './archive';
+import {
+  decodeHtmlEntities,
+  extractXmlAttr,
+  extractXmlTagText,
+  localName,
+  markupTokens,
+  plainText,
+  tagsOf,
+} from './markup';
+import { addParagraph, linesOf, newVolume, type ParsedReferenceWork } from './volumes';
+
+const EPUB_LIMITS = {
+  label: 'EPUB',
+  maxEntries: 2000,
+  maxEntryBytes: 10 * 1024 * 1024,
+  maxTotalBytes: 120 * 1024 * 1024,
+};
+
+export async function importEpubBuffer(bytes: Buffer, fallbackTitle: string): Promise<ParsedReferenceWork> {
+  const archive = await openArchive(bytes, EPUB_LIMITS);
+  const { path, opf } = await readPackage(archive);
+  const volume = newVolume(1);
+  for (const href of spineOf(opf)) {
+    const html = await archive.read(posix.join(posix.dirname(path), href));
+    const { heading, lines } = htmlToParagraphs(html ?? '');
+    if (lines.length === 0) continue;
+    volume.chapterCount++;
+    const chapter = heading || `第 ${volume.chapterCount} 节`;
+    for (const line of lines) addParagraph(volume, chapter, line);
+  }
+  if (volume.paragraphs.length === 0) throw new Error('EPUB 中未提取到有效正文段落');
+  return {
+    title: extractXmlTagText(opf, 'dc:title') || fallbackTitle,
+    author: extractXmlTagText(opf, 'dc:creator'),
+    sourceFormat: 'epub',
+    chapterCount: volume.chapterCount,
+    paragraphCount: volume.paragraphs.length,
+    volumes: [volume],
+  };
+}
+
+/** The document that lists the files of the book and their order. */
+async function readPackage(archive: Archive): Promise<{ path: string; opf: string }> {
+  const container = (await archive.read('META-INF/container.xml')) ?? '';
+  const rootfile = [...tagsOf(container)].find((tag) => localName(tag) === 'rootfile');
+  const named = rootfile && extractXmlAttr(rootfile.tag, 'full-path');
+  const path = named || archive.names.find((name) => /\.opf$/i.test(name));
+  if (!path) throw new Error('EPUB 缺少 OPF 清单文件，无法解析书籍结构');
+  const opf = await archive.read(path);
+  if (opf === null) throw new Error(`找不到 OPF 文件: ${path}`);
+  return { path, opf };
+}
+
+/** The text documents of the book in reading order. */
+function spineOf(opf: string): string[] {
+  const manifest = new Map<string, { href: string; isHtml: boolean }>();
+  const spine: string[] = [];
+  for (const tag of tagsOf(opf)) {
+    if (localName(tag) === 'itemref') spine.push(extractXmlAttr(tag.tag, 'idref') ?? '');
+    if (localName(tag) !== 'item') continue;
+    const id = extractXmlAttr(tag.tag, 'id');
+    const href = extractXmlAttr(tag.tag, 'href')?.replace(/[?#].*$/s, '');
+    if (!id || !href) continue;
+    const isHtml = /html/i.test(extractXmlAttr(tag.tag, 'media-type') ?? '') || /\.(xhtml|html?)$/i.test(href);
+    manifest.set(id, { href: decodePercent(href), isHtml });
+  }
+  return spine.flatMap((id) => {
+    const item = manifest.get(id);
+    return item?.isHtml ? [item.href] : [];
+  });
+}
+
+function decodePercent(href: string): string {
+  try {
+    return decodeURIComponent(href);
+  } catch {
+    return href;
+  }
+}
+
+const HEADING = /^h[1-3]$/;
+const LINE_ENDS = /^(p|div|h[1-6]|li|blockquote|tr)$/;
+
+/** The heading of a page and its lines, among which the heading stands too. */
+export function htmlToParagraphs(html: string): { heading: string; lines: string[] } {
+  const tokens = [...markupTokens(html)];
+  const start = tokens.findIndex((token) => 'tag' in token && token.name === 'body' && token.kind === 'open');
+  const texts: string[] = [];
+  let heading: string | null = null;
+  let open: string[] | null = null;
+  for (const token of tokens.slice(start + 1)) {
+    if ('text' in token) {
+      texts.push(token.text);
+      open?.push(token.text);
+      continue;
+    }
+    const { name, kind, tag } = token;
+    if (start >= 0 && name === 'body' && kind === 'close') break;
+    if (HEADING.test(name) && heading === null) {
+      if (kind === 'open') open ??= [];
+      else if (kind === 'close' && open) heading = plainText(open);
+    }
+    if (kind === 'close' ? LINE_ENDS.test(name) : /^br\s*\/?$/i.test(tag)) texts.push('\n');
+  }
+  return {
+    heading: heading ?? extractXmlTagText(html, 'title'),
+    lines: linesOf(decodeHtmlEntities(texts.join(''))).map((line) => line.replace(/\s+/g, ' ')),
+  };
+}
