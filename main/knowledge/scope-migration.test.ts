@@ -18,34 +18,34 @@ const store = () => ({ migrateLegacyGlobalDefaultsToBooks: vi.fn(() => 1) });
 const run = (kbStore: ReturnType<typeof store> | null, kbConnectorStore: ReturnType<typeof store> | null) =>
   runStartupKbScopeMigration({ initialSettings: settingsStore.load(), settingsStore, kbStore, kbConnectorStore });
 
-test('knowledge that was on for all books goes on for each known one, once for each store', () => {
+test('knowledge that was on for all books goes on for each known one, once for each store', async () => {
   const book = join(folder, '书');
   mkdirSync(join(book, '正文'), { recursive: true });
   settingsStore.recordRecentWorkspace({ path: book, name: '书', mode: 'single-book' });
   settingsStore.recordRecentWorkspace({ path: join(folder, '不在了'), name: '不在了', mode: 'single-book' });
 
   const connectors = store();
-  run(null, connectors);
+  await run(null, connectors);
   expect(connectors.migrateLegacyGlobalDefaultsToBooks).toHaveBeenCalledWith([canonicalizePath(book)]);
   expect(settingsStore.load()).toMatchObject({ kbConnectorsScopeMigrated: true });
   expect(settingsStore.load().kbMountsScopeMigrated).toBeUndefined();
 
   const mounts = store();
-  run(mounts, connectors);
-  run(mounts, connectors);
+  await run(mounts, connectors);
+  await run(mounts, connectors);
   expect(mounts.migrateLegacyGlobalDefaultsToBooks).toHaveBeenCalledOnce();
   expect(connectors.migrateLegacyGlobalDefaultsToBooks).toHaveBeenCalledOnce();
   expect(settingsStore.load().kbBookScopeMigrated).toBe(true);
 });
 
-test('a store that fails has another try at the next start', () => {
+test('a store that fails has another try at the next start', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const failing = {
     migrateLegacyGlobalDefaultsToBooks: vi.fn((): number => {
       throw new Error('disk');
     }),
   };
-  run(failing, null);
+  await run(failing, null);
   expect(failing.migrateLegacyGlobalDefaultsToBooks).toHaveBeenCalledOnce();
   expect(settingsStore.load().kbMountsScopeMigrated).toBeUndefined();
 });

@@ -122,7 +122,8 @@ function sliceEnd(text: string, from: number): number {
   return wholeCharacter(text, limit);
 }
 
-function* hanPairs(text: string): Generator<string> {
+/** Every two Chinese characters that stand side by side. */
+export function* hanPairs(text: string): Generator<string> {
   for (const [run] of text.matchAll(HAN_RUN)) {
     let last = '';
     for (const character of run) {

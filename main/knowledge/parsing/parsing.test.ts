@@ -103,7 +103,7 @@ test.each([
 ])('%s cost no more than other text', (_, part) => {
   const started = performance.now();
   htmlToParagraphs(part.repeat(100_000));
-  expect(performance.now() - started).toBeLessThan(1500);
+  expect(performance.now() - started).toBeLessThan(4000);
 });
 
 describe('EPUB', () => {

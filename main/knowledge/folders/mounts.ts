@@ -1,0 +1,204 @@
+import { randomUUID } from 'node:crypto';
+import { basename } from 'node:path';
+import type { BookScopes, KbMountStatus } from '#shared/records/knowledge';
+import { isPlainObject, trimmedText } from '#shared/values';
+import { attempt } from '../../attempt';
+import { applyBookScopeOverride, collectCanonicalBookKeys, enablementOf, spreadDefaultOverBooks } from '../book-scopes';
+import { computePathIdentity, resolveMountRootReadOnly } from '../roots';
+import type { Db } from '../sqlite';
+import type { BookKey } from '../stores';
+
+/** A mounted folder. Its identity never leaves the back end. */
+export interface KbMountRecord {
+  id: string;
+  name: string;
+  rootPath: string;
+  /** Empty where the file system has none. */
+  rootIdentity: string;
+  enabledByDefault: boolean;
+  bookScopes: BookScopes;
+  createdAt: string;
+  lastSyncedAt: string | null;
+  lastError: string | null;
+}
+
+interface MountRow {
+  mount_id: string;
+  name: string;
+  root_path: string;
+  root_identity: string | null;
+  enabled_by_default: number;
+  book_scopes_json: string;
+  created_at: string;
+  last_synced_at: string | null;
+  last_error: string | null;
+}
+
+export const loadAllMountRecordsFromDb = (db: Db): KbMountRecord[] =>
+  db.prepare<[], MountRow>('SELECT * FROM kb_mounts ORDER BY created_at, name').all().map(rowToMountRecord);
+
+export function getMountRecordFromDb(db: Db, mountId: string): KbMountRecord | null {
+  const row = db.prepare<[string], MountRow>('SELECT * FROM kb_mounts WHERE mount_id = ?').get(mountId);
+  return row ? rowToMountRecord(row) : null;
+}
+
+const rowToMountRecord = (row: MountRow): KbMountRecord => ({
+  id: row.mount_id,
+  name: row.name,
+  rootPath: row.root_path,
+  rootIdentity: row.root_identity ?? '',
+  enabledByDefault: row.enabled_by_default === 1,
+  bookScopes: parseBookScopes(row.book_scopes_json),
+  createdAt: row.created_at,
+  lastSyncedAt: row.last_synced_at,
+  lastError: row.last_error,
+});
+
+function parseBookScopes(json: string): BookScopes {
+  const value = attempt(() => JSON.parse(json) as unknown);
+  const entries = isPlainObject(value) ? Object.entries(value) : [];
+  return Object.fromEntries(entries.filter((entry): entry is [string, boolean] => typeof entry[1] === 'boolean'));
+}
+
+export interface MountInput {
+  rootPath: string;
+  name?: string;
+  enabledByDefault?: boolean;
+}
+
+/** Adds a folder, or refreshes its record: a folder has only one, by whatever path it is reached. */
+export function upsertMountRecordInDb(db: Db, input: MountInput, enableForBookKey: BookKey): KbMountRecord {
+  const rootPath = resolveMountRootReadOnly(input.rootPath);
+  const rootIdentity = computePathIdentity(rootPath);
+  const givenName = trimmedText(input.name);
+  const known = db.prepare<[string], MountRow>('SELECT * FROM kb_mounts WHERE root_path = ?').get(rootPath);
+  const record: KbMountRecord = known
+    ? { ...rowToMountRecord(known), rootIdentity }
+    : {
+        id: `kbm_${randomUUID().slice(0, 12)}`,
+        name: basename(rootPath) || '本地知识库',
+        rootPath,
+        rootIdentity,
+        enabledByDefault: input.enabledByDefault === true,
+        bookScopes: {},
+        createdAt: new Date().toISOString(),
+        lastSyncedAt: null,
+        lastError: null,
+      };
+  if (givenName) record.name = givenName;
+  record.bookScopes = applyBookScopeOverride(record.bookScopes, enableForBookKey, true);
+  db.prepare(
+    `INSERT INTO kb_mounts (mount_id, name, root_path, root_identity, enabled_by_default, book_scopes_json, created_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?)
+     ON CONFLICT (mount_id) DO UPDATE SET name = excluded.name, root_identity = excluded.root_identity,
+       book_scopes_json = excluded.book_scopes_json`,
+  ).run(
+    record.id,
+    record.name,
+    rootPath,
+    rootIdentity,
+    record.enabledByDefault ? 1 : 0,
+    JSON.stringify(record.bookScopes),
+    record.createdAt,
+  );
+  return record;
+}
+
+/** Writes what the writer can change of a mount. */
+export function updateMountRecordInDb(
+  db: Db,
+  { id, name, enabledByDefault, bookScopes }: Pick<KbMountRecord, 'id' | 'name' | 'enabledByDefault' | 'bookScopes'>,
+): void {
+  db.prepare('UPDATE kb_mounts SET name = ?, enabled_by_default = ?, book_scopes_json = ? WHERE mount_id = ?').run(
+    name,
+    enabledByDefault ? 1 : 0,
+    JSON.stringify(bookScopes),
+    id,
+  );
+}
+
+/** Changes the scopes of all mounts together. Returns the number of mounts for which `change` returned new ones. */
+export function changeBookScopesTx(db: Db, change: (scopes: BookScopes) => BookScopes | null): number {
+  const changed = loadAllMountRecordsFromDb(db).flatMap((record) => {
+    const bookScopes = change(record.bookScopes);
+    return bookScopes ? [{ ...record, bookScopes }] : [];
+  });
+  return writeAllTx(db, changed);
+}
+
+/** Replaces "enabled for all books" by "enabled for each of these books". */
+export function migrateMountGlobalDefaultsTx(db: Db, bookRoots: readonly string[]): number {
+  const bookKeys = collectCanonicalBookKeys(bookRoots);
+  const global = loadAllMountRecordsFromDb(db).filter(({ enabledByDefault }) => enabledByDefault);
+  const moved = global.map((record) => ({
+    ...record,
+    enabledByDefault: false,
+    bookScopes: spreadDefaultOverBooks(record.bookScopes, bookKeys),
+  }));
+  return writeAllTx(db, moved);
+}
+
+function writeAllTx(db: Db, records: readonly KbMountRecord[]): number {
+  if (records.length === 0) return 0;
+  db.transaction(() => {
+    for (const record of records) updateMountRecordInDb(db, record);
+  }).immediate();
+  return records.length;
+}
+
+type Counts = Pick<KbMountStatus, 'docCount' | 'noteCount' | 'longWorkCount' | 'chunkCount'>;
+const NOTHING: Counts = { docCount: 0, noteCount: 0, longWorkCount: 0, chunkCount: 0 };
+
+/** What each mount holds. Counting a large index takes a while, so it is done again only after a change. */
+const countsOf = new WeakMap<Db, { version: string; counts: ReadonlyMap<string, Counts> }>();
+
+function countMounts(db: Db): ReadonlyMap<string, Counts> {
+  const version = contentVersion(db);
+  const known = countsOf.get(db);
+  if (known?.version === version) return known.counts;
+  const rows = db
+    .prepare<[], Counts & { id: string }>(
+      `SELECT mount_id AS id, count(*) AS docCount, sum(doc_kind = 'note') AS noteCount,
+         sum(doc_kind = 'long_work') AS longWorkCount,
+         (SELECT count(*) FROM kb_chunks WHERE kb_chunks.mount_id = kb_docs.mount_id) AS chunkCount
+       FROM kb_docs GROUP BY mount_id`,
+    )
+    .all();
+  const counts = new Map(rows.map(({ id, ...count }) => [id, count]));
+  countsOf.set(db, { version, counts });
+  return counts;
+}
+
+/** Changes whenever anybody writes to the database. */
+export const contentVersion = (db: Db) =>
+  `${db.pragma('data_version', { simple: true })} ${db.prepare('SELECT total_changes()').pluck().get()}`;
+
+export const listMountStatusesFromDb = (db: Db, syncing: ReadonlySet<string>, bookKey: BookKey): KbMountStatus[] => {
+  const counts = countMounts(db);
+  return loadAllMountRecordsFromDb(db).map((record) =>
+    statusOf(record, bookKey, { ...(counts.get(record.id) ?? NOTHING), syncing: syncing.has(record.id) }),
+  );
+};
+
+/** For a mount that can no longer be looked up. */
+export function buildFallbackMountStatus(mountId: string, bookKey: BookKey, record?: KbMountRecord): KbMountStatus {
+  if (record) return statusOf(record, bookKey, { ...NOTHING, syncing: false });
+  return {
+    id: mountId,
+    name: '',
+    rootPath: '',
+    enabledByDefault: false,
+    bookScopes: {},
+    createdAt: '',
+    effectiveEnabled: false,
+    currentBookOverride: null,
+    ...NOTHING,
+    syncing: false,
+  };
+}
+
+const statusOf = (
+  { rootIdentity: _, ...record }: KbMountRecord,
+  bookKey: BookKey,
+  state: Counts & { syncing: boolean },
+): KbMountStatus => ({ ...record, ...enablementOf(record, bookKey), ...state });

@@ -1,0 +1,98 @@
+import { type Dirent, readdirSync, statSync } from 'node:fs';
+import { extname, join } from 'node:path';
+import { messageOf } from '../../errors';
+import { isStrictlyInside, type RealPath, realPath } from '../../files';
+import { takeTurns } from '../../turns';
+import { type KbFileMeta, mapExtToFormat } from '../parsing/knowledge-file';
+import {
+  hasHiddenOrSkippedSegment,
+  isHiddenOrSkipped,
+  MAX_KB_FILE_BYTES,
+  posixFrom,
+  verifyPinnedMountRoot,
+} from '../roots';
+
+const MAX_KB_FILES_PER_MOUNT = 10_000;
+/** The root is depth 0. */
+const MAX_KB_SCAN_DEPTH = 32;
+
+export interface KbScan {
+  /** Folder by folder, sorted by name. */
+  files: KbFileMeta[];
+  /** Folders that were not wholly seen; "" is the root. What was indexed of them may still exist. */
+  incompleteDirs: string[];
+  skippedErrors: { relPath: string; error: string }[];
+  truncatedByLimit: boolean;
+}
+
+/** Lists the files of a mounted folder that can be indexed. */
+export async function scanKbFolderFilesAsync(
+  pinnedRealRoot: string,
+  options: { expectedIdentity?: string; maxFiles?: number; isAborted?(): boolean } = {},
+): Promise<KbScan> {
+  const { expectedIdentity, maxFiles = MAX_KB_FILES_PER_MOUNT, isAborted = () => false } = options;
+  const root = verifyPinnedMountRoot(pinnedRealRoot, expectedIdentity);
+  const scan: KbScan = { files: [], incompleteDirs: [], skippedErrors: [], truncatedByLimit: false };
+  const visited = new Set<string>([root]);
+  const { compare } = new Intl.Collator('zh-CN');
+  const turn = takeTurns();
+
+  const note = (relPath: string, error: unknown) => {
+    scan.skippedErrors.push({ relPath: relPath || '.', error: messageOf(error as Error) });
+  };
+  const walk = async (folder: RealPath, folderPath: string, depth: number): Promise<void> => {
+    if (isAborted()) return;
+    let isComplete = depth <= MAX_KB_SCAN_DEPTH;
+    let entries: Dirent[] = [];
+    try {
+      if (isComplete) entries = readdirSync(folder, { withFileTypes: true });
+    } catch (error) {
+      isComplete = false;
+      note(folderPath, error);
+    }
+    for (const entry of entries.sort((a, b) => compare(a.name, b.name))) {
+      if (scan.files.length >= Math.max(1, maxFiles)) {
+        scan.truncatedByLimit = true;
+        isComplete = false;
+        break;
+      }
+      await turn();
+      if (isAborted()) return;
+      if (isHiddenOrSkipped(entry.name)) continue;
+      const relPath = folderPath ? `${folderPath}/${entry.name}` : entry.name;
+      try {
+        const real = placeOf(root, folder, entry);
+        if (!real) continue;
+        const found = statSync(real);
+        if (found.isDirectory()) {
+          if (visited.has(real)) continue;
+          visited.add(real);
+          await walk(real, relPath, depth + 1);
+        } else if (found.isFile() && found.size > 0 && found.size <= MAX_KB_FILE_BYTES) {
+          const ext = extname(entry.name).toLowerCase();
+          const format = mapExtToFormat(ext);
+          const { size, mtimeMs } = found;
+          if (format) scan.files.push({ fullPath: real, relPath, folderPath, ext, format, size, mtimeMs });
+        }
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code === 'ENOENT') continue;
+        note(relPath, error);
+        isComplete = false;
+      }
+    }
+    if (!isComplete) scan.incompleteDirs.push(folderPath);
+  };
+  await walk(root, '', 0);
+  return scan;
+}
+
+/** Where an entry really lies; null when that is outside of the root or hidden in it. */
+function placeOf(root: RealPath, folder: RealPath, entry: Dirent): RealPath | null {
+  const path = join(folder, entry.name) as RealPath;
+  if (!entry.isSymbolicLink()) return path;
+  const real = realPath(path);
+  return isStrictlyInside(root, real) && !hasHiddenOrSkippedSegment(posixFrom(root, real)) ? real : null;
+}
+
+export const isRelPathUnderAnyDir = (relPath: string, folders: readonly string[]) =>
+  folders.some((folder) => folder === '' || relPath === folder || relPath.startsWith(`${folder}/`));

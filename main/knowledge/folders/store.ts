@@ -1,0 +1,230 @@
+import type { KbMountStatus, KbSyncProgress, ScopeChange } from '#shared/records/knowledge';
+import { cutText } from '#shared/text/cut';
+import { trimmedText } from '#shared/values';
+import { attempt } from '../../attempt';
+import { applyBookScopeOverride, moveBookScopeEntry, removeBookScopeEntry } from '../book-scopes';
+import type { RebuildableDatabase } from '../sqlite';
+import type { BookKey } from '../stores';
+import { deleteMountFromDbTx } from './documents';
+import {
+  buildFallbackMountStatus,
+  changeBookScopesTx,
+  getMountRecordFromDb,
+  type KbMountRecord,
+  listMountStatusesFromDb,
+  loadAllMountRecordsFromDb,
+  type MountInput,
+  migrateMountGlobalDefaultsTx,
+  updateMountRecordInDb,
+  upsertMountRecordInDb,
+} from './mounts';
+import { runMountSync } from './sync';
+import { MountWatcherCoordinator } from './watchers';
+
+const MAX_NAME_CHARS = 80;
+
+export interface KnowledgeBaseOptions {
+  database: RebuildableDatabase;
+  enableWatch?: boolean;
+  /** How long (ms) to wait before all folders are looked over for the first time. */
+  startupDelayMs?: number;
+  onSyncProgress?(progress: KbSyncProgress): void;
+  /** The list of mounts, what they are enabled for, or what they contain has changed. */
+  onChanged?(): void;
+  /** A sync that nobody waits for has failed. */
+  onBackgroundError?(error: Error): void;
+  /** Mounts that are being synced now; called whenever these change. */
+  onSyncing?(mountIds: string[]): void;
+}
+
+/**
+ * Mounts folders, keeps their index up to date and removes them. One sync runs for each mount at a time. Searching and
+ * reading is done elsewhere, over a connection of its own.
+ */
+export class KnowledgeBaseStore {
+  readonly #syncingMounts = new Map<string, Promise<void>>();
+  /** Raised to end the running sync of a mount. */
+  readonly #mountGenerations = new Map<string, number>();
+  readonly #watchers = new MountWatcherCoordinator((mountId) => {
+    if (this.#exists(mountId)) this.#runInBackground(() => this.syncMount(mountId));
+  });
+  #closing = false;
+
+  constructor(private readonly options: KnowledgeBaseOptions) {
+    const records = attempt(() => this.#records()) ?? [];
+    for (const record of records) this.#watch(record);
+    if (records.length === 0) return;
+    setTimeout(() => {
+      this.#runInBackground(() => this.syncAll());
+    }, options.startupDelayMs ?? 1500).unref();
+  }
+
+  async addMount(
+    input: MountInput,
+    options: { syncNow?: boolean; bookKey?: BookKey; enableForBookKey?: BookKey } = {},
+  ): Promise<KbMountStatus> {
+    if (this.#closing) throw new Error('知识库索引服务正在关闭');
+    const { syncNow = true, enableForBookKey, bookKey = enableForBookKey } = options;
+    const record = this.#use((db) => upsertMountRecordInDb(db, input, enableForBookKey));
+    this.#watch(record);
+    if (syncNow) return this.syncMount(record.id, bookKey);
+    this.#notifyChanged();
+    return this.#status(record.id, bookKey, record);
+  }
+
+  async removeMount(mountId: string): Promise<boolean> {
+    this.#bumpGeneration(mountId);
+    await this.#watchers.stopMountWatcher(mountId);
+    await this.#syncingMounts.get(mountId)?.catch(() => {});
+    if (this.#closing) return false;
+    const removed = this.#use((db) => deleteMountFromDbTx(db, mountId)) > 0;
+    // Ends a sync that was asked for while this waited.
+    this.#bumpGeneration(mountId);
+    if (removed) this.#notifyChanged();
+    return removed;
+  }
+
+  updateMountScope({ mountId, bookKey, bookEnabled, ...change }: ScopeChange & { mountId: string }): KbMountStatus {
+    this.#assertOpen();
+    const record = this.#use((db) => getMountRecordFromDb(db, mountId));
+    if (!record) throw new Error(`找不到知识库挂载点: ${mountId}`);
+    const name = cutText(trimmedText(change.name) ?? record.name, MAX_NAME_CHARS);
+    const { enabledByDefault = record.enabledByDefault } = change;
+    const bookScopes = applyBookScopeOverride(record.bookScopes, bookKey, bookEnabled);
+    this.#use((db) => updateMountRecordInDb(db, { id: mountId, name, enabledByDefault, bookScopes }));
+    this.#notifyChanged();
+    return this.#status(mountId, bookKey, record);
+  }
+
+  /** Resolves when the folder has been read and did not change meanwhile. */
+  async syncMount(mountId: string, bookKey?: BookKey): Promise<KbMountStatus> {
+    do {
+      if (this.#closing) return buildFallbackMountStatus(mountId, bookKey);
+      const running = this.#syncingMounts.get(mountId) ?? this.#startSync(mountId);
+      await running;
+    } while (this.#watchers.hasDirty(mountId) && this.#exists(mountId));
+    return this.#status(mountId, bookKey);
+  }
+
+  async syncAll(): Promise<void> {
+    if (this.#closing) return;
+    for (const { id } of this.#records()) {
+      if (this.#closing) return;
+      await this.syncMount(id);
+    }
+  }
+
+  migrateLegacyGlobalDefaultsToBooks(bookRoots: readonly string[]): number {
+    return this.#changeScopes(() => this.#use((db) => migrateMountGlobalDefaultsTx(db, bookRoots)));
+  }
+
+  cleanupBookScope(bookRoot: string): number {
+    return this.#changeScopes(() =>
+      this.#use((db) =>
+        changeBookScopesTx(db, (scopes) => {
+          const { nextScopes, removed } = removeBookScopeEntry(scopes, bookRoot);
+          return removed ? nextScopes : null;
+        }),
+      ),
+    );
+  }
+
+  moveBookScope(oldBookRoot: string, newBookRoot: string): number {
+    return this.#changeScopes(() =>
+      this.#use((db) =>
+        changeBookScopesTx(db, (scopes) => {
+          const { nextScopes, changed } = moveBookScopeEntry(scopes, oldBookRoot, newBookRoot);
+          return changed ? nextScopes : null;
+        }),
+      ),
+    );
+  }
+
+  async stopWatchersUnder(bookRoot: string): Promise<number> {
+    return this.#closing ? 0 : this.#watchers.stopWatchersUnder(bookRoot, this.#records());
+  }
+
+  /** Ends all syncs and waits for them. Afterwards the database is closed. */
+  async dispose(): Promise<void> {
+    this.#closing = true;
+    await Promise.allSettled([this.#watchers.closeAllAsync(), ...this.#syncingMounts.values()]);
+    this.options.database.close();
+  }
+
+  #startSync(mountId: string): Promise<void> {
+    const mount = this.#use((db) => getMountRecordFromDb(db, mountId));
+    if (!mount) throw new Error(`找不到知识库挂载点: ${mountId}`);
+    const generation = this.#generation(mountId);
+    this.#watchers.clearDirty(mountId);
+    const isAborted = () => this.#closing || this.#generation(mountId) !== generation;
+    const task = this.#use((db) =>
+      runMountSync({
+        db,
+        mount,
+        isAborted,
+        emitProgress: (progress) => {
+          if (!isAborted()) this.options.onSyncProgress?.({ mountId, mountName: mount.name, ...progress });
+        },
+        onDone: () => this.#notifyChanged(),
+      }),
+    ).finally(() => {
+      this.#syncingMounts.delete(mountId);
+      this.#reportSyncing();
+    });
+    this.#syncingMounts.set(mountId, task);
+    this.#reportSyncing();
+    return task;
+  }
+
+  #runInBackground(sync: () => Promise<unknown>): void {
+    sync().catch((error) => this.options.onBackgroundError?.(error));
+  }
+
+  #reportSyncing(): void {
+    this.options.onSyncing?.([...this.#syncingMounts.keys()]);
+  }
+
+  #watch(record: KbMountRecord): void {
+    if (this.options.enableWatch !== false && !this.#closing) this.#watchers.ensureWatcherForMount(record);
+  }
+
+  #changeScopes(change: () => number): number {
+    if (this.#closing) return 0;
+    const changed = change();
+    if (changed > 0) this.#notifyChanged();
+    return changed;
+  }
+
+  #notifyChanged(): void {
+    if (!this.#closing) this.options.onChanged?.();
+  }
+
+  #status(mountId: string, bookKey: BookKey, record?: KbMountRecord): KbMountStatus {
+    if (this.#closing) return buildFallbackMountStatus(mountId, bookKey, record);
+    const syncing = new Set(this.#syncingMounts.keys());
+    const statuses = this.#use((db) => listMountStatusesFromDb(db, syncing, bookKey));
+    return statuses.find(({ id }) => id === mountId) ?? buildFallbackMountStatus(mountId, bookKey, record);
+  }
+
+  #exists(mountId: string): boolean {
+    return !this.#closing && attempt(() => this.#use((db) => getMountRecordFromDb(db, mountId))) != null;
+  }
+
+  #records(): KbMountRecord[] {
+    return this.#use(loadAllMountRecordsFromDb);
+  }
+
+  #assertOpen(): void {
+    if (this.#closing) throw new Error('本地知识库服务已关闭');
+  }
+
+  #generation(mountId: string): number {
+    return this.#mountGenerations.get(mountId) ?? 0;
+  }
+
+  #bumpGeneration(mountId: string): void {
+    this.#mountGenerations.set(mountId, this.#generation(mountId) + 1);
+  }
+
+  #use: RebuildableDatabase['use'] = (run) => this.options.database.use(run);
+}

@@ -1,0 +1,300 @@
+import { mkdirSync, renameSync, rmSync, statSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import Database from 'better-sqlite3';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { KbSyncProgress } from '#shared/records/knowledge';
+import { temporaryFolder } from '../../tests/temporary-folder';
+import { createKnowledgeIndex, type IndexNews, type LibraryPaths } from './indexing';
+import { createKnowledgeSearch } from './searching';
+
+let home: string;
+let root: string;
+let paths: LibraryPaths;
+let news: IndexNews[];
+let hear: (told: IndexNews) => void;
+let index: ReturnType<typeof createKnowledgeIndex>;
+let search: ReturnType<typeof createKnowledgeSearch>;
+
+beforeEach(() => {
+  home = temporaryFolder();
+  root = join(home, '资料');
+  paths = { kb: join(home, 'knowledge-base/kb-index.sqlite'), shelf: join(home, 'reference-shelf/shelf.sqlite') };
+  news = [];
+  hear = () => {};
+  index = createKnowledgeIndex(paths, (told) => {
+    news.push(told);
+    hear(told);
+  });
+  search = createKnowledgeSearch(paths);
+  write('设定/北境.md', '# 北境\n长夜里的雪城，钟楼每逢大雪便敲响。');
+  write('旧城.txt', `第一章 雨夜\n林舟推开门，风里带着雨的气味。\n${'旧城的灯火照着长街。\n'.repeat(2500)}`);
+});
+afterEach(async () => {
+  await index.close();
+  search.close('kb');
+  search.close('shelf');
+});
+
+function write(relPath: string, content: string | Buffer) {
+  mkdirSync(dirname(join(root, relPath)), { recursive: true });
+  writeFileSync(join(root, relPath), content);
+}
+const mount = (options = {}) => index.addMount({ rootPath: root, enabledByDefault: true }, options);
+const found = (query: string, filter = {}) => search.search(query, filter).hits.map(({ relPath }) => relPath);
+const listed = () => search.listTree({}, []).docs.map(({ relPath }) => relPath);
+const phases = () =>
+  news.flatMap((told) => ('progress' in told ? [told.progress] : [])).map(({ phase }: KbSyncProgress) => phase);
+
+describe('a mounted folder', () => {
+  test('is searched and read, and follows what becomes of its files', async () => {
+    const status = await mount();
+    expect(status).toMatchObject({ name: '资料', docCount: 2, noteCount: 1, longWorkCount: 1, lastError: null });
+    expect(phases()).toEqual(['scanning', 'indexing', 'indexing', 'done']);
+    expect(news.filter((told) => 'syncing' in told)).toEqual([{ syncing: [status.id] }, { syncing: [] }]);
+    expect(found('雪城的鐘樓')).toEqual(['设定/北境.md']);
+    expect(found('推开门的场景')).toEqual(['旧城.txt']);
+    expect(found('雪城', { folderPrefix: '/设定/' })).toHaveLength(1);
+    expect(found('雪城', { folderPrefix: '设' })).toEqual([]);
+
+    const ids = () => search.listTree({}, []).docs.map(({ docId }) => docId);
+    const before = ids();
+    const later = new Date(Date.now() + 5000);
+    utimesSync(join(root, '旧城.txt'), later, later);
+    write('设定/北境.md', '# 北境\n如今只剩驼铃。');
+    write('新.md', '孤舟');
+    rmSync(join(root, '旧城.txt'));
+    news = [];
+    await index.syncMount(status.id);
+    expect(phases()).toEqual(['scanning', 'indexing', 'indexing', 'cleaning', 'done']);
+    expect([found('雪城'), found('驼铃'), found('孤舟'), found('长街')]).toEqual([[], ['设定/北境.md'], ['新.md'], []]);
+    expect(ids()).toContain(before[0]);
+
+    expect(await index.removeMount(status.id)).toBe(true);
+    expect(await index.removeMount(status.id)).toBe(false);
+    const db = new Database(paths.kb);
+    for (const table of ['kb_docs', 'kb_paragraphs', 'kb_chunks', 'kb_fts']) {
+      expect(db.prepare(`SELECT count(*) FROM ${table}`).pluck().get()).toBe(0);
+    }
+    db.close();
+  });
+
+  test('keeps what was indexed of files that can no longer be read', async () => {
+    const { id } = await mount();
+    write('坏.epub', 'kein zip');
+    write('空.md', '');
+    truncateSync(join(root, '旧城.txt'), 0);
+    symlinkSync(home, join(root, '外'));
+    symlinkSync(join(root, '设定'), join(root, '转'));
+    const status = await index.syncMount(id);
+    expect(status.lastError).toBe('1 份文件解析失败（旧索引未更新）：坏.epub: EPUB 文件已损坏，或不是有效的压缩包');
+    expect(listed()).toEqual(['设定/北境.md']);
+
+    renameSync(root, join(home, '移走'));
+    expect((await index.syncMount(id)).lastError).toBe('文件或文件夹已不在原处，可能被移走或删除');
+    mkdirSync(root);
+    expect((await index.syncMount(id)).lastError).toContain('身份已变更');
+    expect(listed()).toEqual(['设定/北境.md']);
+  });
+
+  test('is read again after a change, also in a hidden folder', async () => {
+    root = join(home, '.notes');
+    write('甲.md', '孤舟');
+    await mount();
+    // The watcher needs a moment before it sees changes.
+    await vi.waitFor(
+      () => {
+        write('乙.md', `驼铃${Date.now()}`);
+        expect(found('驼铃')).toEqual(['乙.md']);
+      },
+      { timeout: 15_000, interval: 2500 },
+    );
+  }, 20_000);
+
+  test('has one record, by whatever path it is reached', async () => {
+    const { id, createdAt } = await mount({ syncNow: false });
+    symlinkSync(root, join(home, '链'));
+    const again = await index.addMount({ rootPath: join(home, '链'), name: ' 笔记 ' }, { enableForBookKey: home });
+    expect(again).toMatchObject({ id, createdAt, name: '笔记', enabledByDefault: true, bookScopes: { [home]: true } });
+    expect(again).not.toHaveProperty('rootIdentity');
+  });
+
+  test('is removed while it is being read', async () => {
+    let removal: Promise<boolean> | undefined;
+    hear = (told) => {
+      if (!('progress' in told) || told.progress.phase !== 'indexing') return;
+      removal ??= index.removeMount(told.progress.mountId);
+    };
+    await mount();
+    expect(await removal).toBe(true);
+    expect([listed(), phases()]).toEqual([[], ['scanning', 'indexing']]);
+  });
+});
+
+test('each book has its own folders, and keeps them when it is renamed', async () => {
+  const [book, renamed] = [join(home, '甲'), join(home, '乙')];
+  const { id: mountId } = await index.addMount({ rootPath: root });
+  const isEnabled = (bookKey: string | null) => search.listMounts(bookKey, [])[0]!.effectiveEnabled;
+  index.updateMountScope({ mountId, bookKey: book, bookEnabled: true, name: '长'.repeat(100) });
+  expect([isEnabled(book), isEnabled(renamed), isEnabled(null)]).toEqual([true, false, false]);
+  expect(search.listMounts(book, [])[0]!.name).toHaveLength(80);
+
+  const { docId } = search.listTree({ bookKey: book }, []).docs[0]!;
+  const read = (bookKey: string | null) => search.readDoc(docId, { bookKey, enforceBookScope: true }).title;
+  expect(read(book)).toBe('北境');
+  expect(() => read(null)).toThrow(expect.objectContaining({ code: 'KB_SCOPE_DENIED' }));
+  expect(search.readDoc(docId).title).toBe('北境');
+  expect(search.search('雪城', { bookKey: renamed })).toMatchObject({ available: false, activeMountCount: 0 });
+
+  expect(index.moveBookScope(book, renamed)).toBe(1);
+  expect([isEnabled(book), isEnabled(renamed)]).toEqual([false, true]);
+  expect([index.cleanupBookScope(renamed), index.cleanupBookScope(renamed)]).toEqual([1, 0]);
+
+  index.updateMountScope({ mountId, enabledByDefault: true });
+  index.updateMountScope({ mountId, bookKey: book, bookEnabled: false });
+  expect(index.migrateLegacyGlobalDefaultsToBooks([book, renamed])).toBe(1);
+  expect([isEnabled(book), isEnabled(renamed), isEnabled(null)]).toEqual([false, true, false]);
+});
+
+describe('searching', () => {
+  test('finds the exact sentence of a novel behind many notes', async () => {
+    for (let note = 0; note < 70; note++) write(`笔记/${note}.md`, `林舟推门而入，第${note}条。`);
+    await mount();
+    const hits = search.search('林舟推开门，风里带着雨的气味', { limit: 15 }).hits;
+    expect(hits[0]).toMatchObject({ relPath: '旧城.txt', chapterTitle: '第一章 雨夜', paragraphStart: 1 });
+    expect(hits).toHaveLength(15);
+  });
+
+  test.each([
+    ['', '请输入检索关键词。'],
+    ['雪', '在当前启用的知识库中未检索到与“雪”直接匹配的内容。'],
+    ['不存在的词语', '在当前启用的知识库中未检索到与“不存在的词语”直接匹配的内容。'],
+    ['请问', '共在 1 个知识库中命中 1 条结果（技巧/卡片优先排序）。'],
+    ['_%', '共在 1 个知识库中命中 1 条结果（技巧/卡片优先排序）。'],
+    ['"OR" (', '在当前启用的知识库中未检索到与“"OR" (”直接匹配的内容。'],
+  ])('%j is answered with %s', async (query, message) => {
+    write('问.md', '请问，阁下是谁？进度 5_%。');
+    await mount();
+    expect(search.search(query, {}).message).toBe(message);
+  });
+});
+
+describe('reading', () => {
+  const docId = (title: string) => search.listTree({}, []).docs.find((doc) => doc.title === title)!.docId;
+
+  test('a long work shows its beginning and is read by ranges', async () => {
+    await mount();
+    const novel = docId('旧城');
+    const preview = search.readDoc(novel);
+    expect(preview.content).toMatch(/^### 第一章 雨夜\n\n\[#1\] 第一章 雨夜\n\n\[#2\] 林舟推开门/);
+    expect(preview.guidance).toContain(`（共 27,522 字 / 2502 段）`);
+    const range = (...args: (number | undefined)[]) => {
+      const { startOrdinal, endOrdinal, hasMoreBefore, hasMoreAfter } = search.readRange(novel, ...args);
+      return [startOrdinal, endOrdinal, hasMoreBefore, hasMoreAfter];
+    };
+    expect(range()).toEqual([1, 35, false, true]);
+    expect(range(10, 500, 40, 40)).toEqual([1, 120, false, true]);
+    expect(range(9999)).toEqual([2497, 2502, true, false]);
+  });
+
+  test('the paragraph that was asked for comes before its context', async () => {
+    write('长段.md', Array.from({ length: 12 }, (_, at) => `${at + 1}${'长'.repeat(5000)}`).join('\n'));
+    write('巨段.md', '长'.repeat(25_000));
+    await mount();
+    const { startOrdinal, endOrdinal } = search.readRange(docId('长段'), 10, 10, 6);
+    expect([startOrdinal, endOrdinal]).toEqual([7, 10]);
+    const { paragraphs } = search.readRange(docId('巨段'), 1, 1, 0, 0, { maxChars: 500 });
+    expect(paragraphs).toEqual([{ ordinal: 1, chapterTitle: '巨段', text: `${'长'.repeat(499)}…` }]);
+    expect(() => search.readRange('kbd_0')).toThrow(expect.objectContaining({ code: 'NOT_FOUND' }));
+  });
+});
+
+describe('the reference shelf', () => {
+  const imported = async () => {
+    write('旧城.md', `# 旧城\n## 雨夜\n${Array.from({ length: 99 }, (_, at) => `灯火照着第${at}条长街。`).join('\n')}`);
+    return index.importFile(join(root, '旧城.md'));
+  };
+
+  test('is searched, read and emptied', async () => {
+    const { available, jobId, message } = search.searchReferences({ query: '灯火' });
+    expect([available, message.startsWith('当前参考书架为空')]).toEqual([false, true]);
+    expect(search.getReferenceResult({ jobId }).message).toBe(message);
+
+    const work = await imported();
+    expect(work).toMatchObject({ title: '旧城', sourceFormat: 'md', chapterCount: 1, paragraphCount: 100 });
+    expect(search.searchReferences({ query: '的' }).message).toContain('检索词过短');
+    const { hits } = search.searchReferences({ query: '燈火', limit: 0 });
+    expect(hits).toHaveLength(1);
+    const [hit] = hits;
+    expect(search.getReferenceCard({ cardId: hit!.hitId })).toMatchObject({ work_title: '旧城', volume_title: '正文' });
+    const { volumeId } = hit!;
+    const range = (request: object) => {
+      const { startOrdinal, endOrdinal } = search.readReferenceRange({ volumeId, ...request });
+      return [startOrdinal, endOrdinal];
+    };
+    expect(range({ start: 'p012' })).toEqual([4, 24]);
+    expect(range({ start: 'p012', beforeCount: 200 })).toEqual([1, 24]);
+    expect(() => range({ source: 'external' })).toThrow('找不到分卷或参考位置');
+
+    for (let at = 0; at < 51; at++) search.searchReferences({ query: '灯火' });
+    expect(search.getReferenceResult({ jobId }).message).toBe('检索任务已过期或不存在，请重新发起检索。');
+    expect([index.deleteWork(work.workId), index.deleteWork(work.workId)]).toEqual([true, false]);
+    expect(search.listReferences().works).toEqual([]);
+  });
+
+  test('consults an external database', async () => {
+    const path = join(home, 'reference-v2.sqlite');
+    expect(() => search.setExternalDbPath(path)).toThrow(`外部参考库文件不存在: ${path}`);
+    expect(search.listReferences()).toMatchObject({ externalDbPath: path, externalDbError: expect.any(String) });
+    const db = new Database(path);
+    db.exec(`CREATE TABLE works (work_id, title, deleted); CREATE TABLE volumes (volume_id, work_id, title);
+      CREATE TABLE revisions (volume_id, revision_id, count, imported);`);
+    expect(() => search.setExternalDbPath(path)).toThrow('外部数据库缺少必要表 "blocks"');
+    db.exec(`CREATE TABLE blocks (volume_id, revision_id, ordinal, kind, text);
+      CREATE TABLE structures (volume_id, revision_id, type, title, start, "end");
+      CREATE TABLE dossier_facets (id INTEGER PRIMARY KEY, facet_id, work_id, entity_type, title, content, evidence_json, search_text);
+      CREATE VIRTUAL TABLE facet_fts USING fts5 (tokens);
+      INSERT INTO works VALUES ('w', '外书', NULL), ('x', '删', 1); INSERT INTO volumes VALUES ('v', 'w', '上');
+      INSERT INTO revisions VALUES ('v', 'r1', 9, 1), ('v', 'r2', 3, 2);
+      INSERT INTO blocks VALUES ('v', 'r2', 1, 'text', '一'), ('v', 'r2', 2, 'text', '二'), ('v', 'r2', 3, 'image', '图');
+      INSERT INTO structures VALUES ('v', 'r2', 'chapter', '长章', 1, 3), ('v', 'r2', 'chapter', '短章', 2, 2);
+      INSERT INTO dossier_facets VALUES (1, 'f1', 'w', 'character', '林舟', '灯火下的人', '[{"volume_id":"v","start":2}]', '灯火'),
+        (2, 'f2', 'w', 'city', '旧城', '灯火之城', 'broken', '灯火');
+      INSERT INTO facet_fts (rowid, tokens) VALUES (1, '灯火'), (2, '灯火');`);
+    db.close();
+    expect(search.setExternalDbPath(path)).toMatchObject({
+      works: [{ workId: 'w', title: '外书', chapterCount: 2, paragraphCount: 12, source: 'external' }],
+      externalWorksCount: 1,
+    });
+    const ask = (categories?: string[]) =>
+      search.searchReferences({ query: '灯火', categories }).hits.map(({ hitId, volumeId }) => [hitId, volumeId]);
+    expect(ask()).toEqual([
+      ['ext:facet:1', 'v'],
+      ['ext:facet:2', ''],
+    ]);
+    expect(ask(['Setting'])).toEqual([['ext:facet:2', '']]);
+    expect(ask(['passage'])).toEqual([]);
+    expect(search.getReferenceCard({ cardId: 'facet:f1' })).toMatchObject({ work_title: '外书' });
+    expect(search.readReferenceRange({ volumeId: 'v' })).toMatchObject({
+      paragraphs: [
+        { ordinal: 1, chapterTitle: '长章', text: '一' },
+        { ordinal: 2, chapterTitle: '短章', text: '二' },
+      ],
+      totalParagraphs: 3,
+      source: 'external',
+    });
+    expect(search.setExternalDbPath(null)).toEqual({ works: [], externalDbPath: null, externalWorksCount: 0 });
+  });
+});
+
+test('a damaged index is put aside and begun anew', async () => {
+  await mount();
+  search.close('kb');
+  await index.close();
+  const size = statSync(paths.kb).size;
+  writeFileSync(paths.kb, Buffer.alloc(size, 'x'));
+  expect(() => search.listMounts(null, [])).toThrow(expect.objectContaining({ code: 'INDEX_DAMAGED' }));
+  index = createKnowledgeIndex(paths, () => {});
+  await index.setAside('kb');
+  expect(search.listMounts(null, [])).toEqual([]);
+  expect((await mount()).docCount).toBe(2);
+});

@@ -1,0 +1,113 @@
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ScriptedHost, ScriptedWindow } from '../../host/scripted';
+import { scriptedGround } from '../../tests/scripted-ground';
+import { temporaryFolder } from '../../tests/temporary-folder';
+import { startKnowledge } from './start';
+
+let home: string;
+let vault: string;
+let host: ScriptedHost;
+let main: ScriptedWindow;
+/** Shows the board of 甲. */
+let board: ScriptedWindow;
+let area: ReturnType<typeof startKnowledge>;
+const onChanged = vi.fn();
+
+const done = (data: unknown) => expect.objectContaining({ ok: true, data });
+const refused = (code: string) => expect.objectContaining({ ok: false, code });
+const ask = (channel: string, sent?: unknown, window = main) => host.request(window, channel, sent);
+function write(path: string, content = '') {
+  mkdirSync(dirname(join(home, path)), { recursive: true });
+  writeFileSync(join(home, path), content);
+}
+
+beforeEach(() => {
+  home = temporaryFolder();
+  vault = join(home, '书库');
+  for (const book of ['甲', '乙']) write(`书库/${book}/正文/a.md`);
+  write('别处/正文/a.md');
+  write('资料/雪城.md', '钟楼每逢大雪便敲响。');
+  const ground = scriptedGround(join(home, '.data'), () => vault);
+  ({ host, main } = ground);
+  ground.windows.openBoardPopoutWindow({ workspaceRoot: vault, bookId: '甲', bookRoot: join(vault, '甲') });
+  board = host.opened.at(-1)!;
+  onChanged.mockReset();
+  area = startKnowledge(ground, onChanged);
+});
+afterEach(() => area.stop?.());
+
+test('the main window mounts a folder for a book, whose other windows then search it', async () => {
+  const [book, other] = [join(vault, '甲'), join(vault, '乙')];
+  expect(await ask('kb:getOverview', book)).toEqual(done(expect.objectContaining({ mounts: [], activeMountCount: 0 })));
+  host.answers.push(join(home, '资料'));
+  const picked = await ask('kb:pickAndAddMount', { bookKey: book, enableForBook: true, enabledByDefault: true });
+  expect(picked).toMatchObject({
+    data: { canceled: false, mount: { docCount: 1, enabledByDefault: false }, overview: { activeMountCount: 1 } },
+  });
+  expect(main.sent.filter(({ channel }) => channel === 'kb:syncProgress').length).toBeGreaterThan(2);
+  expect(onChanged).toHaveBeenCalled();
+
+  const hits = { data: { hits: [{ title: '雪城', paragraphStart: 1 }] } };
+  expect(await ask('kb:search', { query: '大雪', bookKey: book })).toMatchObject(hits);
+  expect(await ask('kb:search', { query: '大雪' }, board)).toMatchObject(hits);
+  expect(await ask('kb:search', { query: '大雪', bookKey: other })).toMatchObject({ data: { available: false } });
+  expect(await ask('kb:search', { query: '长'.repeat(1001) })).toEqual(refused('INVALID_ARGUMENT'));
+  expect(await ask('kb:search', { query: '大雪', bookKey: other }, board)).toEqual(refused('PATH_TRAVERSAL'));
+  expect(await ask('kb:search', { query: '大雪', bookKey: join(home, '别处') })).toEqual(refused('BOOK_NOT_FOUND'));
+
+  const tree = (await ask('kb:listTree', {}, board)) as { data: { docs: { docId: string }[]; mounts: object[] } };
+  expect(tree.data.mounts).toMatchObject([{ bookScopes: {}, currentBookOverride: true }]);
+  const { docId } = tree.data.docs[0]!;
+  expect(await ask('kb:readDoc', { docId }, board)).toMatchObject({ data: { content: '钟楼每逢大雪便敲响。' } });
+  expect(await ask('kb:readDoc', docId)).toEqual(refused('KB_SCOPE_DENIED'));
+  expect(await ask('kb:readRange', { docId, bookKey: book, startIdx: -3 })).toMatchObject({
+    data: { startOrdinal: 1 },
+  });
+
+  const { id: mountId } = (picked as { data: { mount: { id: string } } }).data.mount;
+  expect(await ask('kb:removeMount', { mountId }, board)).toEqual(refused('FORBIDDEN_WINDOW'));
+  const off = { mountId, bookKey: book, bookEnabled: null };
+  expect(await ask('kb:updateMountScope', off)).toMatchObject({ data: { activeMountCount: 0 } });
+  expect(await ask('kb:removeMount', { mountId })).toMatchObject({ data: { mounts: [] } });
+});
+
+test('a dropped folder is mounted once the writer has seen where it lies', async () => {
+  symlinkSync(join(home, '资料'), join(home, '链'));
+  host.answers.push(0, 1);
+  expect(await ask('kb:pickAndAddMount', { rootPath: join(home, '链') })).toMatchObject({ data: { canceled: true } });
+  expect(host.asked[0]!.options).toMatchObject({
+    detail: `实际目标目录（已解析符号链接/挂载点）：\n${home}/资料\n\n仅建立本地只读速查索引，绝不改动原目录内任何文件。`,
+  });
+  const dropped = await ask('kb:pickAndAddMount', { rootPath: join(home, '资料'), enabledByDefault: true });
+  expect(dropped).toMatchObject({ data: { mount: { rootPath: join(home, '资料'), effectiveEnabled: true } } });
+  expect(await ask('kb:pickAndAddMount', { rootPath: '/没有' })).toEqual(refused('DIR_NOT_FOUND'));
+  expect(await ask('kb:pickAndAddMount', { rootPath: '/a/../b' })).toEqual(refused('PATH_TRAVERSAL'));
+});
+
+test('works are imported by the main window and searched by all', async () => {
+  write('书.txt', '林舟推开门。');
+  write('书.pdf');
+  host.answers.push([join(home, '书.txt')], []);
+  const imported = await ask('reference:importDialog');
+  expect(imported).toMatchObject({ data: { canceled: false, imported: [{ title: '书' }], overview: { works: [{}] } } });
+  expect(await ask('reference:search', { query: '推开' }, board)).toMatchObject({ data: { totalCount: 1 } });
+  expect(await ask('reference:importFile', join(home, '书.txt'), board)).toEqual(refused('FORBIDDEN_WINDOW'));
+  expect(await ask('reference:importFile', join(home, '书.pdf'))).toEqual(refused('INVALID_EXTENSION'));
+  expect(await ask('reference:importFile', ' ')).toEqual(refused('INVALID_PATH'));
+  expect(await ask('reference:setExternalDb', '/a.sqlite')).toEqual(refused('FORBIDDEN_DIRECT_PATH'));
+  expect(await ask('reference:pickExternalDb')).toMatchObject({ data: { canceled: true } });
+  const { workId } = (imported as { data: { imported: { workId: string }[] } }).data.imported[0]!;
+  expect(await ask('reference:deleteWork', workId)).toMatchObject({ data: { works: [] } });
+});
+
+test('a damaged index costs one request, and the writer is told', async () => {
+  write('.data/knowledge-base/kb-index.sqlite', 'x'.repeat(5000));
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  host.answers.push(0);
+  expect(await ask('kb:getOverview')).toEqual(refused('INDEX_DAMAGED'));
+  expect(host.asked).toMatchObject([{ dialog: 'showMessage', options: { message: '知识库索引已损坏' } }]);
+  expect(await ask('kb:getOverview')).toMatchObject({ data: { mounts: [] } });
+  vi.restoreAllMocks();
+});

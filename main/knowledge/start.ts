@@ -1,0 +1,64 @@
+import { join } from 'node:path';
+import { followUp } from '../follow-up';
+import type { Area, Ground } from '../ground';
+import { registerKbIpcHandlers } from './folder-operations';
+import { knowledgeFollower } from './followers';
+import { openLibrary } from './library';
+import { runStartupKbScopeMigration } from './scope-migration';
+import { createKbSenderAuth } from './sender-scope';
+import { registerReferenceIpcHandlers } from './shelf-operations';
+import type { KnowledgeBase, ReferenceShelf } from './stores';
+
+/** How long (ms) after the start the mounted folders are looked over, so that the first window is not kept waiting. */
+const FOLLOW_FOLDERS_MS = 1500;
+
+const DAMAGED = {
+  kb: ['知识库索引已损坏', '旧索引已改名保留，新的索引是空的。请在「设置中心 → 参考书架与知识库」重新添加文件夹。'],
+  shelf: ['参考书架已损坏', '旧数据已改名保留，新的书架是空的。请重新导入参考书。'],
+} as const;
+
+/** Starts the knowledge base and the reference shelf. `onChanged` is called when the assistant should look again. */
+export function startKnowledge(
+  { host, ipc, settings, windows, userData }: Ground,
+  onChanged: () => unknown,
+): Area & { knowledge: KnowledgeBase; referenceShelf: ReferenceShelf } {
+  const paths = {
+    kb: join(userData, 'knowledge-base/kb-index.sqlite'),
+    shelf: join(userData, 'reference-shelf/shelf.sqlite'),
+  };
+  const library = openLibrary(paths, {
+    onSyncProgress: (progress) => windows.mainWindow?.send('kb:syncProgress', progress),
+    onChanged: () => followUp('knowledge notice', onChanged),
+    onDamaged(database) {
+      const [message, detail] = DAMAGED[database];
+      const options = { type: 'warning', title: message, message, detail, buttons: ['知道了'] } as const;
+      followUp('notice of a damaged index', () =>
+        host.dialogs.showMessage({ ...options, defaultButton: 0, cancelButton: 0 }, windows.mainWindow),
+      );
+    },
+  });
+  const { folders, works } = library;
+  registerKbIpcHandlers(ipc, { host, folders, auth: createKbSenderAuth(windows, settings) });
+  registerReferenceIpcHandlers(ipc, { host, works });
+
+  const timer = setTimeout(async () => {
+    const initialSettings = settings.load();
+    await runStartupKbScopeMigration({
+      initialSettings,
+      settingsStore: settings,
+      kbStore: folders,
+      kbConnectorStore: null,
+    });
+    library.followFolders();
+  }, FOLLOW_FOLDERS_MS).unref();
+
+  return {
+    knowledge: folders,
+    referenceShelf: works,
+    followers: [knowledgeFollower(folders)],
+    stop() {
+      clearTimeout(timer);
+      return library.close();
+    },
+  };
+}
