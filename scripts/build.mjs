@@ -69,7 +69,7 @@ export async function buildDialogPage() {
     });
   writeFileSync(join(folder, 'page.css'), styles);
   copyFileSync(join(root, 'renderer/look/icon.svg'), join(folder, 'icon.svg'));
-  copyFileSync(join(page, 'index.html'), join(folder, 'index.html'));
+  for (const name of ['index.html', 'sentence.html']) copyFileSync(join(page, name), join(folder, name));
 }
 
 async function buildPages() {

@@ -111,6 +111,24 @@ export class Program {
     return this.#page(route, (fragment) => fragment.startsWith(route));
   }
 
+  /** The page of one of the host's own dialogs. */
+  dialog(title: string): Promise<Page> {
+    return this.until(title, async () => {
+      for (const page of (await this.#attach())?.contexts().flatMap((context) => context.pages()) ?? []) {
+        if ((await page.title().catch(() => '')) === title) return page;
+      }
+    });
+  }
+
+  /**
+   * Lets go of the pages, which believe to have the keys as long as they are held. The next question for a page takes
+   * hold again; those that were held before are of no use any more.
+   */
+  async letGo(): Promise<void> {
+    await this.#browser?.close();
+    this.#browser = null;
+  }
+
   /** The process id of the browser that shows the windows. */
   async browserPid(): Promise<number> {
     await this.until('the browser', () => this.#attach());

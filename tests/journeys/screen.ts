@@ -6,9 +6,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 
 const run = promisify(execFile);
+
+interface Point {
+  x: number;
+  y: number;
+}
 
 /**
  * A display that nobody sees, with a window manager that draws frames and gives windows their places. Here a journey
@@ -50,10 +55,26 @@ export class Screen {
     return this.#run('xdotool', 'key', '--delay', '30', ...keys);
   }
 
-  /** Moves the pointer to a place of a page and presses a button there: 3 is the right one, 4 and 5 turn the wheel. */
-  async click(page: Page, x: number, y: number, button = 1): Promise<void> {
-    const [left, top] = await page.evaluate(() => [screenX, screenY] as const);
-    await this.#run('xdotool', 'mousemove', `${left + x}`, `${top + y}`, 'click', `${button}`);
+  /** Where the middle of an element is on the screen. */
+  async find(element: Locator): Promise<Point> {
+    const box = (await element.boundingBox())!;
+    const [left, top] = await element.page().evaluate(() => [screenX, screenY] as const);
+    return { x: Math.round(left + box.x + box.width / 2), y: Math.round(top + box.y + box.height / 2) };
+  }
+
+  /** Moves the pointer there and presses a button: 3 is the right one, 4 and 5 turn the wheel. */
+  click({ x, y }: Point, button = 1): Promise<unknown> {
+    return this.#run('xdotool', 'mousemove', `${x}`, `${y}`, 'click', `${button}`);
+  }
+
+  /** Brings the window with this title to the front, as the system's list of windows would. */
+  turnTo(title: string): Promise<unknown> {
+    return this.#run('xdotool', 'search', '--name', `^${title}$`, 'windowactivate', '--sync');
+  }
+
+  /** The title of the window that has the keys. */
+  async titleInFront(): Promise<string> {
+    return (await this.#run('xdotool', 'getactivewindow', 'getwindowname')).stdout.trim();
   }
 
   /**

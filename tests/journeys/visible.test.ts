@@ -3,17 +3,21 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { Program } from './harness';
 import { Screen } from './screen';
 
+const CHAPTERS = ['第02章_借灯', '第05章_还灯'];
+const PICKER = '选择本地作品或书库文件夹';
+
 let screen: Screen;
 let program: Program;
 let main: Page;
 
-/** Nothing but the page can be seen where it lies. */
-const seenWhole = (page: Page) => expect.poll(() => screen.differsFrom(page), { timeout: 20_000 }).toBe(0);
+/** The whole page can be seen: neither the browser nor another window lies over it. */
+const isSeen = (page: Page) => expect.poll(() => screen.differsFrom(page), { timeout: 20_000 }).toBe(0);
 
 describe.skipIf(!Screen.isInstalled)('in a visible window', () => {
   beforeAll(async () => {
     screen = await Screen.open();
-    program = Program.start({ screen, dialogs: 'shown', vault: { '退潮以后/正文/第02章_借灯.md': '台风走后' } });
+    const vault = Object.fromEntries(CHAPTERS.map((chapter) => [`退潮以后/正文/${chapter}.md`, '台风走后']));
+    program = Program.start({ screen, dialogs: 'shown', vault, settings: { autoSaveEnabled: false } });
     main = await program.mainPage();
   });
   afterAll(async () => {
@@ -21,8 +25,62 @@ describe.skipIf(!Screen.isInstalled)('in a visible window', () => {
     screen?.close();
   });
 
-  test('the screen shows the shelf, and nothing of the browser', async () => {
-    await main.getByText('退潮以后').first().waitFor();
-    await seenWhole(main);
+  test('a dialog stays before its window, and no key lets the browser into it', async () => {
+    const opener = await screen.find(main.getByText('导入本地作品'));
+    await program.letGo();
+    await screen.click(opener);
+    await expect.poll(() => screen.titleInFront()).toBe(PICKER);
+    await screen.turnTo('岫檀铃');
+    await expect.poll(() => screen.titleInFront()).toBe(PICKER);
+    await screen.press('F12', 'ctrl+p', 'ctrl+t');
+    const picker = await program.dialog(PICKER);
+    await picker.getByText('书库').waitFor();
+    await isSeen(picker);
+    await screen.press('Escape');
+    await expect.poll(() => picker.isClosed()).toBe(true);
+    main = await program.mainPage();
+    await isSeen(main);
+  });
+
+  test('a text field has a menu of its own, by which text comes from the clipboard', async () => {
+    await main.getByText('新建作品').click();
+    const name = main.getByLabel('作品名称');
+    await name.fill('潮');
+    await name.selectText();
+    await screen.click(await screen.find(name), 3);
+    await main.getByRole('menuitem', { name: '剪切' }).waitFor();
+    await isSeen(main);
+    await main.getByRole('menuitem', { name: '剪切' }).click();
+    await expect.poll(() => name.inputValue()).toBe('');
+    for (const text of ['潮', '潮潮']) {
+      await screen.click(await screen.find(name), 3);
+      await main.getByRole('menuitem', { name: '粘贴' }).click();
+      await expect.poll(() => name.inputValue()).toBe(text);
+    }
+    await screen.press('Escape');
+  });
+
+  test('windows of their own stand beside one another', async () => {
+    await main.getByTitle('打开《退潮以后》').click();
+    const places: number[] = [];
+    for (const chapter of CHAPTERS) {
+      await main.getByRole('treeitem', { name: chapter }).dblclick();
+      await main.getByRole('tab', { name: chapter }).click({ button: 'right' });
+      await main.getByRole('menuitem', { name: '弹出为独立副窗口' }).click();
+      const popout = await program.popout(`popout?file=${encodeURIComponent(`正文/${chapter}.md`)}`);
+      await popout.locator('.cm-content').waitFor();
+      await isSeen(popout);
+      places.push(await popout.evaluate(() => screenX));
+    }
+    expect(places[1]).toBeGreaterThan(places[0]!);
+  });
+
+  test('who closes the window with the keyboard is asked about unsaved text, and sees the question', async () => {
+    await main.locator('.cm-content').click();
+    await main.keyboard.type('潮水退尽');
+    await screen.turnTo('岫檀铃');
+    await screen.press('alt+F4');
+    await main.getByRole('dialog', { name: '关闭窗口前保存未保存修改' }).waitFor();
+    await isSeen(main);
   });
 });

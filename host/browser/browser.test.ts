@@ -1,0 +1,24 @@
+import { chmodSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { temporaryFolder } from '../../tests/temporary-folder';
+import { Browser } from './browser';
+
+test.skipIf(process.platform === 'win32')(
+  'a browser that gives no hold on its window is noticed and ended',
+  async () => {
+    const folder = temporaryFolder();
+    const program = join(folder, 'managed-browser');
+    writeFileSync(program, '#!/bin/sh\nexec sleep 600\n');
+    chmodSync(program, 0o755);
+    const options = { program, profile: join(folder, 'profile'), headless: true, patience: 100 };
+    const blank = { title: '', background: '#ffffff', bounds: { width: 800, height: 600 } };
+    let browser!: Browser;
+    let page!: Promise<unknown>;
+    await new Promise<void>((refuses) => {
+      browser = new Browser(options, { ended: () => {}, refuses });
+      page = browser.openPage(blank);
+    });
+    await Promise.all([expect(page).rejects.toThrow('the browser is gone'), browser.showAlone('')]);
+  },
+);
