@@ -68,6 +68,8 @@ interface CanvasFields extends PageState {
   /** What the canvas draws: the page, with what is being dragged and selected. */
   nodes: StoryNode[];
   edges: StoryFlowEdge[];
+  /** What is in the writer's hand. The board's own places for these wait until they are let go. */
+  movingNodeIds: ReadonlySet<string>;
   /** The mounted canvas, for its view and its coordinates. */
   flow: ReactFlowInstance<StoryNode, StoryFlowEdge> | null;
   /** How often each frame was asked to edit its title. */
@@ -110,6 +112,7 @@ export const useStorylineCanvasState = create<CanvasFields & CanvasActions>()((s
     isPopout: false,
     nodes: [],
     edges: [],
+    movingNodeIds: new Set(),
     flow: null,
     renameFrameSignalById: {},
     toastMessage: null,

@@ -22,8 +22,8 @@ export function announce(message: string): void {
 export async function createCardAt(
   point: BoardPosition,
   extra: Partial<Pick<BookCard, 'title' | 'content' | 'color' | 'origin'>> = {},
+  page = shownPage(),
 ): Promise<void> {
-  const page = shownPage();
   const { bookRoot } = useBoardStore.getState();
   if (!page || !bookRoot) return;
   const { title = `新剧情卡 ${page.placements.length + 1}`, content = '', color = 'yellow' } = extra;
@@ -70,13 +70,6 @@ function removePlacements(ids: readonly string[]): void {
     selectedPlacementIds: selectedPlacementIds.filter((id) => !ids.includes(id)),
   });
   void patchBoard(ids.map((id) => ({ op: 'deletePlacement', pageId, id })));
-}
-
-/** While a card or a frame is resized, only the canvas follows. */
-export function handleResizeLive(id: string, width: number, height: number, x: number, y: number): void {
-  canvas.setState(({ nodes }) => ({
-    nodes: nodes.map((node) => (node.id === id ? { ...node, position: { x, y }, width, height } : node)),
-  }));
 }
 
 export function handleResizeCardEnd(id: string, width: number, height: number, x: number, y: number): void {

@@ -96,9 +96,11 @@ export const EntityGraphPane: FC = notYet('关系图谱');
 export const BottomBoardDrawer: FC = load(() => import('./board-drawer').then((file) => file.BottomBoardDrawer));
 
 /** The board's page tabs in the head of the drawer. */
-export const BoardPageTabs: FC<{ activePageId?: string; onSelectPage?: (pageId: string) => void }> = empty;
+export const BoardPageTabs: FC<{ activePageId?: string; onSelectPage?: (pageId: string) => void }> = load(() =>
+  import('../board/page-tabs').then((file) => file.BoardPageTabs),
+);
 
-/** The board itself, in the drawer and in its own window; while it loads, 正在加载白板画布… */
+/** The board itself, in the drawer and in its own window. */
 export const BoardDrawerPanel: FC<{
   activePageId?: string;
   snapshot: WorkspaceSnapshot | null;
@@ -106,7 +108,10 @@ export const BoardDrawerPanel: FC<{
   activeRelPath: string | null;
   isPopout?: boolean;
   isMaximized?: boolean;
-}> = notYet('白板');
+}> = load(
+  () => import('../board/board-drawer-panel').then((file) => file.BoardDrawerPanel),
+  <Loading>正在加载白板画布…</Loading>,
+);
 
 /** The right dock. `collapsed`, it has no width and stays mounted; `overlay` lets it float over the centre. */
 export const RightDockShell: FC<{

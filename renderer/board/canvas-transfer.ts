@@ -1,0 +1,124 @@
+import type { DragEvent, MouseEvent } from 'react';
+import { OUTLINE_DIR_NAME } from '#shared/book-folder';
+import { stripDocExtension } from '#shared/document-file';
+import { isPlainObject } from '#shared/values';
+import { FILE_DND_MIME, type FileDragPayload } from '../books/tree/file-drag';
+import { useBoardStore } from '../state/board-store';
+import { api } from '../state/bridge';
+import { CARD_DND_MIME, useCardStore } from '../state/card-store';
+import { toWorkspaceRelPath } from '../state/workspace-path';
+import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+import { isSameLoadedBookRoot, shownPage, useStorylineCanvasState } from './canvas-state';
+import { announce, createCardAt, placeExistingCardAt } from './card-actions';
+import { extractDocSummarySnippet } from './doc-summary';
+import { cardsOfOutline, layOutOutline } from './outline-import';
+import { buildExportedStorylineCard } from './storyline-export';
+
+/** What comes onto the canvas from elsewhere, and what leaves it as a card. */
+
+const canvas = useStorylineCanvasState;
+const flashStatus = (message: string) => useWorkspaceStore.getState().flashStatus(message);
+
+/** A place in the window, on the board. */
+const onBoard = ({ clientX: x, clientY: y }: MouseEvent) => canvas.getState().flow!.screenToFlowPosition({ x, y });
+
+/** Makes a card where the bare canvas was pressed twice. */
+export function handlePaneDoubleClick(event: MouseEvent): void {
+  if ((event.target as Element).matches('.react-flow__pane')) void createCardAt(onBoard(event));
+}
+
+export function handleDragOver(event: DragEvent): void {
+  if (![CARD_DND_MIME, FILE_DND_MIME].some((type) => event.dataTransfer.types.includes(type))) return;
+  event.preventDefault();
+  event.dataTransfer.dropEffect = 'copy';
+}
+
+/** Takes a card of the card box, or a document of this book, which becomes a new card. */
+export function handleDrop(event: DragEvent): void {
+  const card = event.dataTransfer.getData(CARD_DND_MIME);
+  const file = event.dataTransfer.getData(FILE_DND_MIME);
+  if (!card && !file) return;
+  event.preventDefault();
+  const point = onBoard(event);
+  if (file && !card) return void dropFile(readPayload(file), point);
+  const { cardId, id } = readPayload(card) as { cardId?: string; id?: string };
+  const known = useCardStore.getState().cards.find((each) => each.id === (cardId ?? id));
+  if (known) placeExistingCardAt(known.id, point);
+}
+
+function readPayload(json: string): Record<string, unknown> {
+  try {
+    const payload: unknown = JSON.parse(json);
+    return isPlainObject(payload) ? payload : {};
+  } catch {
+    return {};
+  }
+}
+
+async function dropFile(payload: Partial<FileDragPayload>, point: { x: number; y: number }): Promise<void> {
+  const { relPath, bookRelPath, name } = payload;
+  const state = useWorkspaceStore.getState();
+  const book = activeBook(state);
+  if (!book || typeof bookRelPath !== 'string' || typeof name !== 'string' || !/\.md$/i.test(bookRelPath)) return;
+  // The tree also shows the documents of other books, whose paths may be the same as here.
+  if (relPath !== toWorkspaceRelPath(book, state.snapshot?.mode, bookRelPath)) return;
+  const page = shownPage();
+  let content = useBoardStore.getState().summariesByRelPath[bookRelPath]?.trim();
+  if (!content) {
+    const answer = await api.file.read(relPath, state.snapshot?.workspaceRoot);
+    content = answer.ok ? extractDocSummarySnippet(answer.data.content) : '';
+  }
+  if (!isSameLoadedBookRoot(book.bookRoot)) return;
+  const origin = { kind: 'doc-whole' as const, relPath: bookRelPath };
+  await createCardAt(point, { title: stripDocExtension(name), content, color: 'yellow', origin }, page);
+}
+
+/** Sums up the given cards, or the whole page, in a new card of the card box. */
+export async function handleExportToCard(selectedPlacementIds?: readonly string[]): Promise<void> {
+  const page = shownPage();
+  const { cards, bookRoot, upsertCard } = useCardStore.getState();
+  const cardsById = new Map(cards.map((card) => [card.id, card]));
+  const input = page && buildExportedStorylineCard({ page, cardsById, selectedPlacementIds });
+  if (!input) return flashStatus('当前没有可导出的故事线卡片');
+  const card = await upsertCard(input);
+  if (!isSameLoadedBookRoot(bookRoot!)) return;
+  if (!card) return flashStatus('导出故事线卡片失败');
+  announce(`已导出为新卡片「${card.title}」并存入卡片盒，可在总纲画布拖入串联`);
+}
+
+/** Lays out the documents of the book's outline as a row of cards. */
+export async function handleImportFromOutline(): Promise<void> {
+  if (canvas.getState().importingOutline) return;
+  canvas.setState({ importingOutline: true });
+  try {
+    await importOutline();
+  } finally {
+    canvas.setState({ importingOutline: false });
+  }
+}
+
+async function importOutline(): Promise<void> {
+  const { bookId, bookRoot, mergeOutlinePresetData, patchBoard } = useBoardStore.getState();
+  const { pageId } = canvas.getState();
+  if (!bookId || !bookRoot) return;
+  const isStillValid = () => isSameLoadedBookRoot(bookRoot);
+
+  const answer = await api.board.getOutlinePresetData({ bookId, bookRoot, sourceDir: OUTLINE_DIR_NAME });
+  if (!isStillValid()) return;
+  if (!answer.ok) return flashStatus(`读取大纲目录失败：${answer.error}`);
+  if (answer.data.tree.length === 0) return flashStatus('当前作品「大纲/」目录下暂无文档或子文件夹');
+  mergeOutlinePresetData(bookRoot, answer.data);
+
+  const { cards: existing, upsertCard } = useCardStore.getState();
+  const cards = await cardsOfOutline(answer.data, existing, upsertCard, isStillValid);
+  // What was done to the page meanwhile stays: the row goes below it, and only what is new is sent.
+  const page = useBoardStore.getState().board?.pages.find(({ id }) => id === pageId);
+  if (!cards?.length || !page) return;
+  const { frames, placements, edges } = layOutOutline(cards, page);
+  void patchBoard([
+    ...frames.map((frame) => ({ op: 'upsertFrame' as const, pageId, frame })),
+    ...placements.map((placement) => ({ op: 'upsertPlacement' as const, pageId, placement })),
+    ...edges.map((edge) => ({ op: 'upsertEdge' as const, pageId, edge })),
+  ]);
+  announce(`已从大纲导入 ${placements.length} 张卡片并串联`);
+}

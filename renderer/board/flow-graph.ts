@@ -1,0 +1,156 @@
+import type { BoardFrame, CanvasPage, CardPlacement, StoryEdge } from '#shared/records/board';
+import type { BookCard } from '#shared/records/cards';
+import { linkedRelPath } from '../cards/linked-documents';
+import type { StickyCardNode, StoryFlowEdge, StoryFrameNode, StoryNode } from './canvas-state';
+import { centreOf, getPlacementSize } from './geometry';
+
+/** What the canvas shows besides the page itself. Paths are relative to the book. */
+export interface StoryFlowContext {
+  cardsById: ReadonlyMap<string, BookCard>;
+  /** All documents of the book; empty while they are not known. */
+  documents: ReadonlySet<string>;
+  /** The document that is being written. */
+  activeDocument: string | null;
+  summariesByRelPath: Record<string, string>;
+  inlineEditPlacementId: string | null;
+}
+
+interface StoryFlowGraph {
+  nodes: StoryNode[];
+  edges: StoryFlowEdge[];
+}
+
+/** Turns a page into what the canvas draws: lines above frames, cards above both. */
+export function buildStoryFlowGraph(page: CanvasPage, context: StoryFlowContext): StoryFlowGraph {
+  const placements = new Map(page.placements.map((placement) => [placement.id, placement]));
+  return {
+    nodes: [...page.frames.map(frameNode), ...page.placements.map((placement) => cardNode(placement, context))],
+    edges: page.edges.flatMap((edge) => {
+      const source = placements.get(edge.source);
+      const target = placements.get(edge.target);
+      return source && target ? flowEdge(edge, page.edgeStyle, source, target) : [];
+    }),
+  };
+}
+
+/** What lies in a frame is reached through it. */
+const LETS_PRESSES_THROUGH = { pointerEvents: 'none' } as const;
+
+const frameNode = ({ id, title, color = 'gray', position, size }: BoardFrame): StoryFrameNode => ({
+  id,
+  type: 'storyFrame',
+  position,
+  ...size,
+  measured: size,
+  dragHandle: '.frame-grip',
+  style: LETS_PRESSES_THROUGH,
+  zIndex: 0,
+  data: { title, color },
+});
+
+function cardNode({ id, cardId, position, size }: CardPlacement, context: StoryFlowContext): StickyCardNode {
+  const card = context.cardsById.get(cardId) ?? null;
+  const linked = card ? linkedRelPath(card.origin) : undefined;
+  const shown = getPlacementSize({ size });
+  return {
+    id,
+    type: 'stickyCard',
+    position,
+    ...shown,
+    measured: shown,
+    zIndex: 2,
+    data: {
+      card,
+      docPreview: linked && context.summariesByRelPath[linked],
+      isBrokenLink: linked !== undefined && context.documents.size > 0 && !context.documents.has(linked),
+      isActiveFile: linked !== undefined && linked === context.activeDocument,
+      isInlineEditing: id === context.inlineEditPlacementId,
+    },
+  };
+}
+
+const flowEdge = (
+  { id, source, target, label, dashed }: StoryEdge,
+  style: CanvasPage['edgeStyle'],
+  from: CardPlacement,
+  to: CardPlacement,
+): StoryFlowEdge => ({
+  id,
+  source,
+  target,
+  ...resolveDirectionalHandles(from, to),
+  type: style === 'smooth' ? 'default' : 'smoothstep',
+  label,
+  labelBgPadding: [6, 3],
+  labelBgBorderRadius: 4,
+  className: dashed ? 'is-dashed' : undefined,
+  markerEnd: 'story-arrow',
+  zIndex: 1,
+});
+
+/** The sides at which a line leaves one card and enters the other: those that face each other. */
+export function resolveDirectionalHandles(source: CardPlacement, target: CardPlacement) {
+  const [from, to] = [centreOf(source), centreOf(target)];
+  const dx = to.x - from.x;
+  const dy = to.y - from.y;
+  if (Math.abs(dx) >= Math.abs(dy)) {
+    return dx >= 0 ? { sourceHandle: 'right', targetHandle: 'left' } : { sourceHandle: 'left', targetHandle: 'right' };
+  }
+  return dy >= 0 ? { sourceHandle: 'bottom', targetHandle: 'top' } : { sourceHandle: 'top', targetHandle: 'bottom' };
+}
+
+/**
+ * The new nodes, with what the writer is doing to them: they stay selected, and one that is being dragged or resized
+ * stays in the hand. A node that looks as before stays the same object, so that it is not drawn again.
+ */
+export function mergeSyncedStoryFlowNodes(
+  live: StoryNode[],
+  graph: StoryNode[],
+  moving: ReadonlySet<string>,
+): StoryNode[] {
+  const liveById = new Map(live.map((node) => [node.id, node]));
+  return unchangedOr(
+    live,
+    graph.map((node) => {
+      const shown = liveById.get(node.id);
+      if (!shown) return node;
+      const { position, width, height, measured, selected, dragging, resizing } = shown;
+      const merged = {
+        ...node,
+        ...(selected !== undefined && { selected }),
+        ...(dragging !== undefined && { dragging }),
+        ...(resizing !== undefined && { resizing }),
+        ...((moving.has(node.id) || resizing) && { position }),
+        ...(resizing && { width, height, measured }),
+      } as StoryNode;
+      return isSame(shown, merged) ? shown : merged;
+    }),
+  );
+}
+
+export function mergeSyncedStoryFlowEdges(live: StoryFlowEdge[], graph: StoryFlowEdge[]): StoryFlowEdge[] {
+  const liveById = new Map(live.map((edge) => [edge.id, edge]));
+  return unchangedOr(
+    live,
+    graph.map((edge) => {
+      const shown = liveById.get(edge.id);
+      if (!shown) return edge;
+      const merged = shown.selected === undefined ? edge : { ...edge, selected: shown.selected };
+      return isSame(shown, merged) ? shown : merged;
+    }),
+  );
+}
+
+const unchangedOr = <T>(before: T[], after: T[]): T[] =>
+  before.length === after.length && after.every((item, index) => item === before[index]) ? before : after;
+
+/** Whether two records hold the same. The back end sends boards and cards anew with each answer. */
+function isSame(a: unknown, b: unknown): boolean {
+  if (a === b) return true;
+  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false;
+  const keys = Object.keys(a);
+  return (
+    keys.length === Object.keys(b).length &&
+    keys.every((key) => isSame((a as Record<string, unknown>)[key], (b as Record<string, unknown>)[key]))
+  );
+}

@@ -1,0 +1,131 @@
+import { type NodeProps, NodeResizer } from '@xyflow/react';
+import { type CSSProperties, type KeyboardEvent, memo, useEffect, useRef, useState } from 'react';
+import { Palette } from '#icon/Palette';
+import { Trash } from '#icon/Trash';
+import { CARD_PALETTE_NAMES } from '../cards/card-colors';
+import { ColorDots } from '../controls/color-dots';
+import { useDismissal } from '../controls/dismissal';
+import { IconButton } from '../controls/icon-button';
+import { type StoryFrameNode as FrameNode, useStorylineCanvasState } from './canvas-state';
+import { handleDeleteFrame, handleResizeFrameEnd, handleUpdateFrame } from './frame-edge-actions';
+import { wholeBox } from './sticky-card-node';
+
+/** A titled area behind the cards. Only its head and its edges can be grasped; the rest belongs to what lies in it. */
+export const StoryFrameNode = memo(
+  function StoryFrameNode({ id, data: { title, color }, selected }: NodeProps<FrameNode>) {
+    const [isRenaming, setIsRenaming] = useRenaming(id);
+    return (
+      <section className="frame" aria-label={title} style={{ '--note': `var(--note-${color})` } as CSSProperties}>
+        {GRIPS.map((side) => (
+          <i key={side} className={`frame-grip is-${side}`} />
+        ))}
+        <header className="frame-grip" title="拖动标题栏或边框可连同框内卡片一起移动 · 双击标题改名">
+          {isRenaming ? (
+            <TitleField id={id} title={title} onClose={() => setIsRenaming(false)} />
+          ) : (
+            // biome-ignore lint/a11y/noStaticElementInteractions: the frame's menu renames it too.
+            <b
+              className="cut"
+              onDoubleClick={(event) => {
+                event.stopPropagation();
+                setIsRenaming(true);
+              }}
+            >
+              {title}
+            </b>
+          )}
+          <ColorButton id={id} color={color} />
+          <IconButton
+            icon={Trash}
+            title="删除画框（保留框内卡片）"
+            aria-label="删除画框"
+            onClick={(event) => {
+              event.stopPropagation();
+              handleDeleteFrame(id);
+            }}
+          />
+        </header>
+        {selected && (
+          <NodeResizer
+            minWidth={200}
+            minHeight={140}
+            onResizeEnd={(_, box) => handleResizeFrameEnd(id, ...wholeBox(box))}
+          />
+        )}
+      </section>
+    );
+  },
+  (before, after) => before.data === after.data && before.selected === after.selected,
+);
+
+const GRIPS = ['top', 'right', 'bottom', 'left'];
+
+/** Renaming begins with a double click, and whenever it was asked for since the frame was first drawn. */
+function useRenaming(id: string) {
+  const [isRenaming, setIsRenaming] = useState(false);
+  const asked = useStorylineCanvasState((state) => state.renameFrameSignalById[id] ?? 0);
+  const answered = useRef(asked);
+  useEffect(() => {
+    if (asked > answered.current) setIsRenaming(true);
+    answered.current = asked;
+  }, [asked]);
+  return [isRenaming, setIsRenaming] as const;
+}
+
+function TitleField({ id, title, onClose }: { id: string; title: string; onClose: () => void }) {
+  const field = useRef<HTMLInputElement>(null);
+  const isDone = useRef(false);
+  useEffect(() => field.current?.select(), []);
+
+  const close = (save: boolean) => {
+    if (isDone.current) return;
+    isDone.current = true;
+    const written = field.current?.value.trim();
+    if (save && written && written !== title) handleUpdateFrame(id, { title: written });
+    onClose();
+  };
+  const pressed = (event: KeyboardEvent) => {
+    event.stopPropagation();
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Enter' || event.key === 'Escape') close(event.key === 'Enter');
+  };
+  return (
+    <input
+      ref={field}
+      className="nodrag nopan"
+      defaultValue={title}
+      aria-label="画框名称"
+      onKeyDown={pressed}
+      onBlur={() => close(true)}
+    />
+  );
+}
+
+function ColorButton({ id, color }: { id: string; color: FrameNode['data']['color'] }) {
+  const [isOpen, setIsOpen] = useState(false);
+  const place = useRef<HTMLSpanElement>(null);
+  useDismissal(
+    isOpen,
+    () => [place.current],
+    () => setIsOpen(false),
+  );
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: it keeps the clicks of its buttons from the canvas.
+    <span ref={place} className="frame-color nodrag" onClick={(event) => event.stopPropagation()}>
+      <IconButton icon={Palette} title="切换画框色标" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)} />
+      {isOpen && (
+        <span className="popover" data-floating>
+          <ColorDots
+            label="画框色标"
+            value={color}
+            nameOf={(each) => CARD_PALETTE_NAMES[each]}
+            onPick={(each) => {
+              handleUpdateFrame(id, { color: each });
+              setIsOpen(false);
+            }}
+          />
+        </span>
+      )}
+    </span>
+  );
+}

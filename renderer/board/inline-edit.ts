@@ -1,0 +1,125 @@
+import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import type { BookCard } from '#shared/records/cards';
+import { useCardStore } from '../state/card-store';
+import { onLeaving } from '../state/held-back-edits';
+import { samePathHere } from '../state/workspace-path';
+import { type CardDraft, shownPage, useStorylineCanvasState } from './canvas-state';
+import { announce, handleStartInlineEdit, handleStopInlineEdit, handleUpdateCard } from './card-actions';
+
+/** Texts that could not be saved, by the placement on which they were written. The next edit there goes on with them. */
+const unsaved = new Map<string, CardDraft>();
+
+/**
+ * The text of a card while it is written on the board. However the writing ends, the text is saved, in the book in
+ * which it was begun; only `cancelAndExit` drops it. When it cannot be saved, the card opens again with it.
+ */
+export function useStickyCardInlineEdit(placementId: string, card: BookCard, prefers: 'title' | 'body') {
+  const [draft, setDraft] = useState(() => unsaved.get(placementId) ?? { title: card.title, content: card.content });
+  const root = useRef<HTMLDivElement>(null);
+  const titleField = useRef<HTMLInputElement>(null);
+  const bodyField = useRef<HTMLTextAreaElement>(null);
+
+  const [edit] = useState(() => {
+    const { bookId, bookRoot } = useCardStore.getState();
+    let latest = draft;
+    let isFinished = false;
+
+    async function commit(): Promise<void> {
+      if (isFinished) return;
+      isFinished = true;
+      unsaved.delete(placementId);
+      const written = latest;
+      const input = { id: card.id, ...editedFields(card, written) };
+      if (Object.keys(input).length === 1) return;
+      const { cards, bookRoot: inView } = useCardStore.getState();
+      const stored = samePathHere(inView, bookRoot) ? cards.find(({ id }) => id === card.id) : card;
+      // The card was deleted, which the writer has confirmed.
+      if (!stored) return;
+      const saved = await handleUpdateCard({ bookId, bookRoot }, { title: stored.title, ...input });
+      if (saved.ok) return;
+      unsaved.set(placementId, written);
+      announce(saved.error);
+      const isFree = useStorylineCanvasState.getState().inlineEditPlacementId === null;
+      if (isFree && shownPage()?.placements.some(({ id }) => id === placementId)) handleStartInlineEdit(placementId);
+    }
+
+    return {
+      type(change: Partial<CardDraft>) {
+        latest = { ...latest, ...change };
+        setDraft(latest);
+      },
+      commit,
+      commitAndExit() {
+        void commit();
+        handleStopInlineEdit(placementId);
+      },
+      cancelAndExit() {
+        isFinished = true;
+        unsaved.delete(placementId);
+        handleStopInlineEdit(placementId);
+      },
+      /** What the large editor goes on with. */
+      carried: (): CardDraft => ({ title: latest.title.trim() || card.title || '未命名卡片', content: latest.content }),
+    };
+  });
+
+  useEffect(() => {
+    const forget = onLeaving(edit.commit);
+    const pressed = ({ target }: MouseEvent) => {
+      if (!root.current?.contains(target as Node)) edit.commitAndExit();
+    };
+    window.addEventListener('mousedown', pressed, true);
+    return () => {
+      forget();
+      window.removeEventListener('mousedown', pressed, true);
+      void edit.commit();
+    };
+  }, [edit]);
+
+  const [beginsInTitle] = useState(() => prefers === 'title' || isFreshCard(card));
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => {
+      if (beginsInTitle) return titleField.current?.select();
+      const field = bodyField.current;
+      field?.focus();
+      field?.setSelectionRange(field.value.length, field.value.length);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [beginsInTitle]);
+
+  const blurCheck = useRef(0);
+  useEffect(() => () => cancelAnimationFrame(blurCheck.current), []);
+
+  /** For the element around the fields and their buttons. */
+  const container = {
+    ref: root,
+    onBlur(_: FocusEvent) {
+      cancelAnimationFrame(blurCheck.current);
+      blurCheck.current = requestAnimationFrame(() => {
+        if (!root.current?.contains(document.activeElement)) edit.commitAndExit();
+      });
+    },
+    /** No key reaches the canvas or the shortcuts of the window. */
+    onKeyDown(event: KeyboardEvent) {
+      event.stopPropagation();
+      if (event.nativeEvent.isComposing) return;
+      if (event.key === 'Escape') edit.cancelAndExit();
+      else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) edit.commitAndExit();
+      else if (event.key === 'Enter' && event.target === titleField.current) bodyField.current?.focus();
+      else return;
+      event.preventDefault();
+    },
+  };
+
+  return { draft, ...edit, container, titleField, bodyField };
+}
+
+/** A card that was just made begins with its title. */
+const isFreshCard = ({ origin, content, title }: BookCard) =>
+  origin.kind === 'manual' && !content.trim() && title.startsWith('新剧情卡 ');
+
+/** Other fields may have been changed elsewhere meanwhile, so they are left out. */
+function editedFields(card: BookCard, { title, content }: CardDraft): Partial<CardDraft> {
+  const written = title.trim() || card.title || '未命名卡片';
+  return { ...(written !== card.title && { title: written }), ...(content !== card.content && { content }) };
+}

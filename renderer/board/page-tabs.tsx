@@ -1,0 +1,149 @@
+import './page-tabs.css';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { Plus } from '#icon/Plus';
+import { Presentation } from '#icon/Presentation';
+import { X } from '#icon/X';
+import { createEmptyPage } from '#shared/board/document';
+import type { CanvasPage } from '#shared/records/board';
+import { IconButton } from '../controls/icon-button';
+import { moveThrough } from '../controls/menu-keys';
+import { useBoardStore } from '../state/board-store';
+import { useWorkspaceStore } from '../state/workspace-store';
+import { createBoardItemId } from './geometry';
+
+interface BoardPageTabsProps {
+  /** Given by a window that chooses its page itself. Otherwise the tabs show and set the board's active page. */
+  activePageId?: string;
+  onSelectPage?: (pageId: string) => void;
+}
+
+/** The pages of the board: to choose, add, rename and delete. */
+export function BoardPageTabs({ activePageId, onSelectPage }: BoardPageTabsProps) {
+  const board = useBoardStore((state) => state.board);
+  const [renamingId, setRenamingId] = useState<string | null>(null);
+  const { patchBoard } = useBoardStore.getState();
+  if (!board?.pages.length) {
+    return (
+      <div className="page-tabs">
+        <span className="page-tab" aria-current="page">
+          <Presentation className="icon" />
+          故事线画布
+        </span>
+      </div>
+    );
+  }
+  const { pages } = board;
+  const shownId = pages.some(({ id }) => id === activePageId) ? activePageId : board.activePageId;
+
+  const select = (id: string) => {
+    if (onSelectPage) onSelectPage(id);
+    else if (id !== board.activePageId) void patchBoard([{ op: 'setActivePage', id }]);
+  };
+  const add = () => {
+    const page = createEmptyPage(createBoardItemId('page'), `支线画布 ${pages.length + 1}`);
+    void patchBoard([
+      { op: 'upsertPage', page },
+      { op: 'setActivePage', id: page.id },
+    ]);
+    onSelectPage?.(page.id);
+    setRenamingId(page.id);
+  };
+  const remove = (id: string) => {
+    const rest = useBoardStore.getState().board?.pages.filter((page) => page.id !== id) ?? [];
+    if (rest.length === 0) return;
+    void patchBoard([{ op: 'deletePage', id }]);
+    onSelectPage?.(id === shownId ? rest[0]!.id : shownId!);
+  };
+  const askToRemove = ({ id, name, placements, frames }: CanvasPage) => {
+    if (placements.length === 0 && frames.length === 0) return remove(id);
+    useWorkspaceStore.getState().setPromptDialog({
+      kind: 'confirm',
+      title: '删除故事线画布',
+      message: `确定删除画布「${name}」吗？该页内的 ${placements.length} 张卡片排布、${frames.length} 个画框与连线将被移除（卡片盒原件不受影响）。`,
+      confirmLabel: '删除画布',
+      danger: true,
+      onConfirm: () => remove(id),
+    });
+  };
+  const rename = (page: CanvasPage, written: string) => {
+    setRenamingId(null);
+    const name = written.trim();
+    if (!name || name === page.name) return;
+    // The page may have changed while its name was typed.
+    const now = useBoardStore.getState().board?.pages.find(({ id }) => id === page.id);
+    if (now) void patchBoard([{ op: 'upsertPage', page: { ...now, name } }]);
+  };
+
+  return (
+    <div
+      className="page-tabs"
+      role="tablist"
+      aria-label="故事线画布页签"
+      tabIndex={-1}
+      onKeyDown={(event) => moveThrough('[role=tab]', event)}
+    >
+      {pages.map((page) =>
+        page.id === renamingId ? (
+          <NameField key={page.id} name={page.name} onClose={(written) => rename(page, written)} />
+        ) : (
+          <div
+            key={page.id}
+            className="page-tab"
+            role="tab"
+            aria-selected={page.id === shownId}
+            tabIndex={0}
+            title="单击切换画布 · 双击重命名"
+            onClick={() => select(page.id)}
+            onDoubleClick={() => setRenamingId(page.id)}
+            onKeyDown={(event) => {
+              if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
+              event.preventDefault();
+              select(page.id);
+            }}
+          >
+            <Presentation className="icon" />
+            <span className="cut">{page.name}</span>
+            {pages.length > 1 && (
+              <button
+                type="button"
+                className="tab-close"
+                title={`删除画布「${page.name}」`}
+                aria-label={`删除画布 ${page.name}`}
+                onClick={(event) => {
+                  event.stopPropagation();
+                  askToRemove(page);
+                }}
+              >
+                <X className="icon" weight="bold" />
+              </button>
+            )}
+          </div>
+        ),
+      )}
+      <IconButton icon={Plus} title="新建支线故事线画布" aria-label="新建支线画布" onClick={add} />
+    </div>
+  );
+}
+
+/** Closes with the old name when Escape is pressed, otherwise with what was written. */
+function NameField({ name, onClose }: { name: string; onClose: (written: string) => void }) {
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => field.current?.select(), []);
+  const pressed = (event: KeyboardEvent) => {
+    event.stopPropagation();
+    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    event.preventDefault();
+    if (event.key === 'Escape') field.current!.value = name;
+    field.current!.blur();
+  };
+  return (
+    <input
+      ref={field}
+      className="input page-name"
+      defaultValue={name}
+      aria-label="重命名画布"
+      onKeyDown={pressed}
+      onBlur={({ target }) => onClose(target.value)}
+    />
+  );
+}

@@ -1,0 +1,287 @@
+import '@xyflow/react/dist/base.css';
+import './storyline-canvas.css';
+import {
+  Background,
+  BackgroundVariant,
+  ConnectionMode,
+  MiniMap,
+  ReactFlow,
+  ReactFlowProvider,
+  SelectionMode,
+  useReactFlow,
+  useViewportStore,
+  type ViewportStore,
+} from '@xyflow/react';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { CornersOut } from '#icon/CornersOut';
+import { Minus } from '#icon/Minus';
+import { Plus } from '#icon/Plus';
+import type { CanvasPage } from '#shared/records/board';
+import { collectBookMdChoices } from '../cards/linked-documents';
+import { IconButton } from '../controls/icon-button';
+import { useBoardStore } from '../state/board-store';
+import { useCardStore } from '../state/card-store';
+import { toBookRelPath } from '../state/workspace-path';
+import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+import {
+  closeContextMenu,
+  handleFlowEdgeClick,
+  handleFlowNodeClick,
+  handleFlowPaneClick,
+  handleFlowSelectionChange,
+  handleNodeContextMenu,
+  handlePaneContextMenu,
+  handleSelectionContextMenu,
+} from './canvas-events';
+import { type StoryNode, useStorylineCanvasState, withSelection } from './canvas-state';
+import { StoryCanvasToolbar } from './canvas-toolbar';
+import { handleDragOver, handleDrop, handlePaneDoubleClick } from './canvas-transfer';
+import { buildStoryFlowGraph, mergeSyncedStoryFlowEdges, mergeSyncedStoryFlowNodes } from './flow-graph';
+import { handleNodeDrag, handleNodeDragStart, handleNodeDragStop } from './frame-drag';
+import { handleConnect } from './frame-edge-actions';
+import { StoryFrameNode } from './frame-node';
+import { StorylineCanvasOverlays } from './inspector/overlays';
+import { StickyStoryCardNode } from './sticky-card-node';
+
+interface StorylineCanvasProps {
+  page: CanvasPage;
+  /** The document that is being written in this window, from the root of the workspace. */
+  activeRelPath: string | null;
+  isPopout: boolean;
+  isMaximized: boolean;
+}
+
+/** One page of the board, to work on. */
+export function StorylineCanvas({ page, activeRelPath, isPopout, isMaximized }: StorylineCanvasProps) {
+  useShownPage(page.id, isPopout);
+  useProjection(page, activeRelPath);
+  return (
+    <div className="story-canvas" tabIndex={-1}>
+      <StoryCanvasToolbar page={page} />
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the toolbar does the same for the keyboard. */}
+      <div
+        className="canvas"
+        onDoubleClick={handlePaneDoubleClick}
+        onDragOver={handleDragOver}
+        onDrop={handleDrop}
+        onKeyDownCapture={startKeyMove}
+        onKeyDown={followKeyMove}
+      >
+        <ReactFlowProvider>
+          <Canvas hasMiniMap={isMaximized || isPopout} />
+          <FocusRequests page={page} />
+        </ReactFlowProvider>
+        <StorylineCanvasOverlays />
+      </div>
+    </div>
+  );
+}
+
+function useShownPage(pageId: string, isPopout: boolean): void {
+  const { showPage } = useStorylineCanvasState.getState();
+  useLayoutEffect(() => {
+    showPage(pageId);
+    useStorylineCanvasState.setState({ isPopout });
+  }, [showPage, pageId, isPopout]);
+  useLayoutEffect(
+    () => () => {
+      showPage('');
+      useStorylineCanvasState.setState({ flow: null, nodes: [], edges: [] });
+    },
+    [showPage],
+  );
+}
+
+/** Lets the canvas show the page whenever it changes, here or in another window. */
+function useProjection(page: CanvasPage, activeRelPath: string | null): void {
+  const snapshot = useWorkspaceStore((state) => state.snapshot);
+  const book = useWorkspaceStore(activeBook);
+  const cards = useCardStore((state) => state.cards);
+  const summariesByRelPath = useBoardStore((state) => state.summariesByRelPath);
+  const inlineEditPlacementId = useStorylineCanvasState((state) => state.inlineEditPlacementId);
+
+  const cardsById = useMemo(() => new Map(cards.map((card) => [card.id, card])), [cards]);
+  const documents = useMemo(
+    () => new Set(collectBookMdChoices(snapshot, book).map(({ bookRelPath }) => bookRelPath)),
+    [snapshot, book],
+  );
+  const activeDocument = activeRelPath && toBookRelPath(book, snapshot?.mode, activeRelPath);
+  const graph = useMemo(
+    () =>
+      buildStoryFlowGraph(page, { cardsById, documents, activeDocument, summariesByRelPath, inlineEditPlacementId }),
+    [page, cardsById, documents, activeDocument, summariesByRelPath, inlineEditPlacementId],
+  );
+  useLayoutEffect(
+    () =>
+      useStorylineCanvasState.setState(({ nodes, edges, movingNodeIds }) => ({
+        nodes: mergeSyncedStoryFlowNodes(nodes, graph.nodes, movingNodeIds),
+        edges: mergeSyncedStoryFlowEdges(edges, graph.edges),
+      })),
+    [graph],
+  );
+}
+
+const NODE_TYPES = { stickyCard: StickyStoryCardNode, storyFrame: StoryFrameNode };
+/** Only the middle button; the left one selects. */
+const PAN_ON_DRAG = [1];
+const FIT_VIEW_OPTIONS = { padding: '10%' } as const;
+const MINIMAP_STYLE = { width: 132, height: 88 };
+const NO_ATTRIBUTION = { hideAttribution: true };
+
+const startDrag = (_: unknown, node: StoryNode, nodes: StoryNode[]) => {
+  closeContextMenu();
+  handleNodeDragStart(draggedNodes(node, nodes));
+};
+const drag = (_: unknown, node: StoryNode, nodes: StoryNode[]) => handleNodeDrag(draggedNodes(node, nodes));
+const stopDrag = (_: unknown, node: StoryNode, nodes: StoryNode[]) => handleNodeDragStop(draggedNodes(node, nodes));
+const draggedNodes = (node: StoryNode, nodes: StoryNode[]) => (nodes.length > 0 ? nodes : [node]);
+
+function Canvas({ hasMiniMap }: { hasMiniMap: boolean }) {
+  const nodes = useStorylineCanvasState((state) => state.nodes);
+  const edges = useStorylineCanvasState((state) => state.edges);
+  const { onNodesChange, onEdgesChange } = useStorylineCanvasState.getState();
+  const isDark = useWorkspaceStore((state) => state.theme === 'dark');
+  const showsBody = useViewportStore(selectShowBody);
+  return (
+    <ReactFlow
+      className={showsBody ? '' : 'is-far'}
+      aria-label="故事线画布"
+      forceColorMode={isDark ? 'dark' : 'light'}
+      nodes={nodes}
+      edges={edges}
+      nodeTypes={NODE_TYPES}
+      elevateNodesOnSelect={false}
+      elevateEdgesOnSelect={false}
+      connectionMode={ConnectionMode.Loose}
+      panOnDrag={PAN_ON_DRAG}
+      selectionOnDrag
+      selectionMode={SelectionMode.Partial}
+      zoomOnDoubleClick={false}
+      deleteKeyCode={null}
+      minZoom={0.2}
+      maxZoom={2}
+      fitView
+      fitViewOptions={FIT_VIEW_OPTIONS}
+      proOptions={NO_ATTRIBUTION}
+      onInit={takeFlow}
+      onNodesChange={onNodesChange}
+      onEdgesChange={onEdgesChange}
+      onNodeDragStart={startDrag}
+      onNodeDrag={drag}
+      onNodeDragStop={stopDrag}
+      onMoveStart={closeContextMenu}
+      onConnect={handleConnect}
+      onSelectionChange={handleFlowSelectionChange}
+      onNodeClick={handleFlowNodeClick}
+      onEdgeClick={handleFlowEdgeClick}
+      onPaneClick={handleFlowPaneClick}
+      onPaneContextMenu={handlePaneContextMenu}
+      onNodeContextMenu={handleNodeContextMenu}
+      onSelectionContextMenu={handleSelectionContextMenu}
+    >
+      <ArrowHead />
+      <Background variant={BackgroundVariant.Dots} gap={18} size={1.1} />
+      <Controls />
+      {hasMiniMap && (
+        <MiniMap
+          className="minimap"
+          zoomable
+          pannable
+          nodeColor={colorOnMap}
+          nodeBorderRadius={8}
+          style={MINIMAP_STYLE}
+        />
+      )}
+    </ReactFlow>
+  );
+}
+
+/** From further away only the titles can be read. */
+const selectShowBody = ({ transform }: ViewportStore) => transform[2] >= 0.52;
+
+const takeFlow = (flow: ReturnType<typeof useReactFlow<StoryNode>>) => useStorylineCanvasState.setState({ flow });
+
+const colorOnMap = ({ type, data }: StoryNode) =>
+  type === 'storyFrame' ? 'transparent' : `var(--note-${('card' in data && data.card?.color) || 'gray'})`;
+
+/** The end of every line. */
+const ArrowHead = () => (
+  <svg className="story-arrow" aria-hidden="true">
+    <marker
+      id="story-arrow"
+      viewBox="-8 -5 9 10"
+      markerWidth="9"
+      markerHeight="10"
+      markerUnits="userSpaceOnUse"
+      orient="auto"
+    >
+      <path d="M-7 -4 0 0 -7 4Z" />
+    </marker>
+  </svg>
+);
+
+function Controls() {
+  const { zoomIn, zoomOut, fitView } = useReactFlow();
+  return (
+    <div className="canvas-controls">
+      <IconButton icon={Plus} title="放大" onClick={() => void zoomIn()} />
+      <IconButton icon={Minus} title="缩小" onClick={() => void zoomOut()} />
+      <IconButton icon={CornersOut} title="适应视图" onClick={fitStoryView} />
+    </div>
+  );
+
+  function fitStoryView() {
+    void fitView({ ...FIT_VIEW_OPTIONS, duration: 240 });
+  }
+}
+
+/** Selects and shows the cards and frames that another part of the program asks for, once their page is there. */
+function FocusRequests({ page }: { page: CanvasPage }) {
+  const target = useBoardStore((state) => state.pendingFocusTarget);
+  const flow = useStorylineCanvasState((state) => state.flow);
+  const frame = useRef(0);
+  useEffect(() => () => cancelAnimationFrame(frame.current), [page.id]);
+
+  useEffect(() => {
+    if (!flow || target?.pageId !== page.id) return;
+    const cards = new Set(page.placements.map(({ id }) => id));
+    const frames = new Set(page.frames.map(({ id }) => id));
+    const found = target.nodeIds.filter((id) => cards.has(id) || frames.has(id));
+    if (found.length > 0) {
+      useStorylineCanvasState.setState(({ nodes }) => ({
+        nodes: withSelection(nodes, new Set(found)),
+        selectedPlacementIds: found.filter((id) => cards.has(id)),
+      }));
+      cancelAnimationFrame(frame.current);
+      frame.current = requestAnimationFrame(() => {
+        void flow.fitView({ nodes: found.map((id) => ({ id })), padding: '17%', duration: 280 });
+      });
+    }
+    useBoardStore.getState().clearPendingFocusTarget();
+  }, [target, flow, page]);
+  return null;
+}
+
+/* The canvas moves what is selected by the arrow keys, but reports no drag. A pause ends such a move. */
+
+const KEY_MOVE_ENDS_MS = 300;
+let keyMove: ReturnType<typeof setTimeout> | undefined;
+
+const selectedNodes = () => useStorylineCanvasState.getState().nodes.filter(({ selected }) => selected);
+
+const isMoveKey = ({ key, target }: KeyboardEvent) =>
+  key.startsWith('Arrow') && (target as Element).matches('.react-flow__node, .react-flow__nodesselection-rect');
+
+function startKeyMove(event: KeyboardEvent): void {
+  if (isMoveKey(event) && keyMove === undefined) handleNodeDragStart(selectedNodes());
+}
+
+function followKeyMove(event: KeyboardEvent): void {
+  if (!isMoveKey(event)) return;
+  handleNodeDrag(selectedNodes());
+  clearTimeout(keyMove);
+  keyMove = setTimeout(() => {
+    keyMove = undefined;
+    handleNodeDragStop(selectedNodes());
+  }, KEY_MOVE_ENDS_MS);
+}
