@@ -10,6 +10,7 @@ export type Step =
   | { complain: string }
   | { update: object }
   | { ask: object }
+  | { tool: { name: string; arguments: object } }
   | { result: unknown }
   | { error: unknown }
   | { exit: number }
@@ -29,6 +30,9 @@ interface Call {
   env?: Record<string, string>;
   pid?: number;
   input?: string;
+  /** A tool of the book that it has used, with the text that it got. */
+  tool?: string;
+  result?: string;
   message?: { id?: unknown; method?: string; params?: unknown; result?: unknown; error?: unknown };
 }
 

@@ -23,6 +23,7 @@ const RESULTS = {
 const STUBBORN = `process.on('SIGTERM', () => {}); setTimeout(() => {}, 20_000);`;
 
 const waiting = new Map();
+let sessionServer;
 let lastId = 0;
 
 const actions = {
@@ -37,6 +38,13 @@ const actions = {
     await send({ id, method: 'session/request_permission', params });
     await new Promise((resolve) => waiting.set(id, resolve));
   },
+  /** Uses one of the book's tools, whose server it was told of. */
+  tool: async (params) => {
+    const { url, authorization } = bookServer();
+    const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params });
+    const response = await fetch(url, { method: 'POST', headers: { authorization }, body });
+    note({ tool: params.name, result: (await response.json()).result.content[0].text });
+  },
   exit: (code) => process.exit(code),
   hang: () => new Promise((resolve) => setTimeout(resolve, 20_000)),
   flood: async (text) => {
@@ -47,6 +55,18 @@ const actions = {
     note({ pid: child.pid });
   },
 };
+
+/** Each kind of agent is told of the server in its own way. */
+function bookServer() {
+  if (sessionServer) return { url: sessionServer.url, authorization: sessionServer.headers[0].value };
+  const file = args[args.indexOf('--mcp-config') + 1];
+  if (args.includes('--mcp-config')) {
+    const { url, headers } = JSON.parse(readFileSync(file, 'utf8')).mcpServers.quilvane;
+    return { url, authorization: headers.Authorization };
+  }
+  const [, url] = /mcp_servers\.quilvane\.url="(.*?)"/.exec(args.join(' '));
+  return { url, authorization: `Bearer ${process.env.QUILVANE_CODEX_MCP_TOKEN}` };
+}
 
 async function play(steps, answer) {
   for (const step of steps) {
@@ -61,6 +81,7 @@ async function receive(line) {
   const message = JSON.parse(line);
   note({ message });
   const { id, method } = message;
+  if (method === 'session/new') [sessionServer] = message.params.mcpServers;
   if (!method) return waiting.get(id)?.();
   const answer = (given) => id !== undefined && send({ id, ...(given ?? { result: RESULTS[method] ?? {} }) });
   await play(scenario[method] ?? [], answer);
