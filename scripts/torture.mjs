@@ -1,4 +1,4 @@
-// npm run torture: kills the program while somebody writes in it, and counts what is lost.
+// npm run torture: kills the program while somebody writes in it, and counts what is lost; then while the assistant does.
 // Bounded by `--minutes N` (5) or `--kills N`; `--seed N` repeats a run, `--from N` begins with that round of it.
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -14,8 +14,11 @@ const seed = Number(values.seed ?? Date.now() % 100_000);
 await installWhenMissing();
 await buildWhenStale();
 await installBrowserWhenMissing();
-await buildBackEnd({ torture: join(root, 'tests/torture/torture.ts') }, 'dist/torture');
-const { torture } = await import(pathToFileURL(join(root, 'dist/torture/torture.js')));
+const parts = ['torture', 'assistant'].map((name) => [name, join(root, `tests/torture/${name}.ts`)]);
+await buildBackEnd(Object.fromEntries(parts), 'dist/torture');
+const load = (name) => import(pathToFileURL(join(root, `dist/torture/${name}.js`)));
+const { torture } = await load('torture');
+const { tortureAssistant } = await load('assistant');
 
 console.log(`seed ${seed}`);
 const limits = {
@@ -25,5 +28,9 @@ const limits = {
 };
 const { kills, typed, lost, overdue, faults } = await torture(seed, limits, console.log);
 console.log(`${kills} kills, ${typed} characters typed, ${lost} lost, ${overdue} of them older than five seconds`);
+console.log('now while the assistant writes');
+const rewritten = await tortureAssistant(seed, { ...limits, minutes: limits.minutes / 4 }, console.log);
+console.log(`${rewritten.kills} kills, ${rewritten.writes} writes that could be undone`);
+faults.push(...rewritten.faults);
 for (const fault of faults) console.error(`✗ ${fault}`);
 process.exitCode = faults.length === 0 ? 0 : 1;

@@ -17,12 +17,7 @@ import {
   type WriteOptions,
   writeVaultMaterialFile,
 } from './documents/document-writes';
-import {
-  listFirstMaterials,
-  listVaultMaterials,
-  listVaultWorkspaceFiles,
-  readVaultBookFile,
-} from './documents/documents';
+import { listFirstMaterials, listVaultChapters, listVaultMaterials, readVaultBookFile } from './documents/documents';
 import { appendVaultLog, readVaultLog, readVaultMemory, writeVaultMemory } from './documents/memory';
 import { type RestoredFile, restoreBoardSnapshot, restoreConfigJsonSnapshot } from './documents/restore-config';
 
@@ -43,7 +38,8 @@ export class VaultBookAdapter {
 
   listMaterials = () => listVaultMaterials(this.bookRoot);
   listFirstMaterials = (max: number) => listFirstMaterials(this.bookRoot, max);
-  listWorkspaceFiles = () => listVaultWorkspaceFiles(this.bookRoot);
+  listChapters = () => listVaultChapters(this.bookRoot);
+  listWorkspaceFiles = () => ({ materials: this.listMaterials(), chapters: this.listChapters() });
   readBookFile = (relPath: string) => readVaultBookFile(this.bookRoot, relPath);
   writeMaterialFile = (relPath: string, content: string, options?: WriteOptions) =>
     writeVaultMaterialFile(this.bookRoot, relPath, content, options);

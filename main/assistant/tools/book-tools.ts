@@ -2,7 +2,7 @@ import { AGENTS_FILENAME } from '#shared/book-folder';
 import type { VaultBookAdapter } from '../../book';
 import type { ToolExecutionContext } from '../entry';
 import { type Args, contentOf, givenText, required, type Tool, textOf, trimmed } from './arguments';
-import { shortFileList } from './file-list';
+import { listFilesForModel } from './file-list';
 import { finishBookWrite, guardedWrite } from './writes';
 
 type InBook = ToolExecutionContext & { adapter: VaultBookAdapter };
@@ -18,9 +18,7 @@ export const inBook =
 
 /** The documents of the book, its memory, its creation log, and the skills of the turn. */
 export const DOCUMENT_TOOLS: Record<string, Tool> = {
-  book_list_files: inBook(({ adapter, openDocumentPath }) =>
-    shortFileList(adapter.listWorkspaceFiles(), openDocumentPath),
-  ),
+  book_list_files: inBook(({ adapter, openDocumentPath }) => listFilesForModel(adapter, openDocumentPath)),
   book_read_file: inBook(({ adapter }, { path }) => adapter.readBookFile(textOf(path))),
 
   book_write_file: inBook((ctx, args) => {

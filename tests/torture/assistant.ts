@@ -1,0 +1,169 @@
+import { existsSync, mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { FileChange } from '#shared/records/assistant';
+import { dice } from '../dice';
+import { Program } from '../journeys/harness';
+import { StubModelServer, type StubReply } from '../stub-model-server';
+import { brokenFiles } from './disk-check';
+import { nextWrite } from './torture';
+
+const BOOK = '退潮以后';
+/** The id of a book that was opened from the shelf. */
+const OPEN_BOOK = '.';
+const DOCUMENTS = ['正文/第1章 借灯.md', '正文/第2章 澄口镇.md', '人物/林海.md', '大纲/总纲.md'];
+/** Made by the assistant. */
+const NEW_DOCUMENT = '设定/灯塔.md';
+
+const FILLER = '潮水退去以后，礁石上只剩下一盏灯。\n'.repeat(500);
+const title = (draft: number) => `第 ${draft} 稿`;
+const textOf = (draft: number) => `${title(draft)}\n${FILLER}`;
+
+/** The number of the draft that each document has; 0 when there is none. */
+type Drafts = Record<string, number>;
+
+/**
+ * Ends the program while the assistant rewrites a book, again and again. After each crash every document must be as one
+ * of the writes left it. The page must offer to undo exactly the writes that have happened, and that must bring back
+ * every text word for word. Returns what went wrong.
+ */
+export async function tortureAssistant(
+  seed: number,
+  { kills = Number.POSITIVE_INFINITY, minutes = Number.POSITIVE_INFINITY },
+  tell: (line: string) => void = () => {},
+): Promise<{ kills: number; writes: number; faults: string[] }> {
+  const end = Date.now() + minutes * 60_000;
+  const toll = { kills: 0, writes: 0, faults: [] as string[] };
+  const home = mkdtempSync(join(tmpdir(), 'quilvane-torture-'));
+  const vault = Object.fromEntries(DOCUMENTS.map((relPath) => [`${BOOK}/${relPath}`, textOf(1)]));
+  const model = await StubModelServer.start();
+  let program = Program.start({ home, vault });
+  let drafts: Drafts = { ...Object.fromEntries(DOCUMENTS.map((relPath) => [relPath, 1])), [NEW_DOCUMENT]: 0 };
+  const known = new Set<string>();
+  try {
+    await allowEverything(program, model);
+    while (toll.kills < kills && Date.now() < end) {
+      const round = ++toll.kills;
+      const fault = (what: string) => {
+        toll.faults.push(`round ${round}: ${what}`);
+        tell(`✗ ${what}`);
+      };
+      const roll = dice(seed * 10_000 + round);
+      model.fallback = rewriting({ ...drafts }, roll);
+      await say(program, `改第 ${round} 遍`);
+      await program.until('request to the model', () => model.chats.length > 0);
+      await wait(roll(600));
+      const folders = [join(program.vault, BOOK, '正文'), join(program.userData, 'assistant-checkpoints')];
+      const moment = roll(3);
+      if (moment < 2) await Promise.race([wait(2000), nextWrite(folders[moment]!)]);
+      await wait(roll(10));
+      await program.kill();
+      model.requests.length = 0;
+
+      for (const file of brokenFiles(home)) fault(`${file} is broken`);
+      const found = readDrafts(program, fault);
+      program = Program.start({ home });
+      await openBook(program);
+      const offered = (await changesOf(program)).filter(({ changeId }) => !known.has(changeId));
+      for (const { changeId } of offered) known.add(changeId);
+      for (const [relPath, draft] of Object.entries(found)) {
+        const writes = draft - drafts[relPath]!;
+        const count = offered.filter((change) => change.relPath === relPath).length;
+        toll.writes += writes;
+        if (count !== writes) fault(`${relPath} was written ${writes} times, and ${count} writes can be undone`);
+      }
+      if (roll(4) === 0) {
+        drafts = found;
+      } else {
+        for (const { changeId } of offered.toReversed())
+          await undo(program, changeId).catch((error) => fault(`${error}`));
+        const undone = readDrafts(program, fault);
+        for (const [relPath, draft] of Object.entries(drafts)) {
+          if (undone[relPath] !== draft) fault(`${relPath} did not come back as it was`);
+        }
+        drafts = undone;
+      }
+      tell(`${round}. killed after ${offered.length} writes of the assistant`);
+    }
+  } finally {
+    await program.stop();
+    await model.close();
+  }
+  return toll;
+}
+
+/** A model that gives one document after the other its next draft, whole or in part. */
+function rewriting(drafts: Drafts, roll: (n: number) => number): () => StubReply {
+  const write = () => {
+    const relPath = Object.keys(drafts)[roll(5)]!;
+    const draft = drafts[relPath]!;
+    drafts[relPath] = draft + 1;
+    if (draft > 0 && roll(2) === 0) {
+      const patch = { target: title(draft), replacement: title(draft + 1) };
+      return { name: 'book_patch_file', args: { path: relPath, ...patch } };
+    }
+    return { name: 'book_write_file', args: { path: relPath, content: textOf(draft + 1) } };
+  };
+  return () => ({ toolCalls: [write(), write(), write()] });
+}
+
+function readDrafts(program: Program, fault: (what: string) => void): Drafts {
+  return Object.fromEntries(
+    [...DOCUMENTS, NEW_DOCUMENT].map((relPath) => {
+      if (!existsSync(join(program.vault, BOOK, relPath))) return [relPath, 0];
+      const text = program.read(`${BOOK}/${relPath}`);
+      const draft = Number(/\d+/.exec(text));
+      if (text !== textOf(draft)) fault(`${relPath} holds what nobody wrote`);
+      return [relPath, draft];
+    }),
+  );
+}
+
+async function allowEverything(program: Program, model: StubModelServer): Promise<void> {
+  await openBook(program);
+  const endpoint = {
+    name: '模型',
+    protocol: 'openai',
+    baseUrl: model.baseUrl,
+    apiKey: 'k',
+    defaultModel: 'm',
+  } as const;
+  const answers = await (await program.mainPage()).evaluate(
+    async ([bookId, endpoint]) => [
+      await novelApi!.settings.saveApiConnection({ ...endpoint, applyTo: 'assistant' }),
+      await novelApi!.assistant.setManuscriptPermission({ bookId, enabled: true, permissionScope: 'book' }),
+    ],
+    [OPEN_BOOK, endpoint] as const,
+  );
+  for (const answer of answers) if (!answer.ok) throw new Error(answer.error);
+}
+
+async function openBook(program: Program): Promise<void> {
+  const page = await program.mainPage();
+  await page.getByTitle(`打开《${BOOK}》`).click();
+  await page.locator('.cm-content:visible').waitFor();
+}
+
+async function say(program: Program, text: string): Promise<void> {
+  const page = await program.mainPage();
+  await page.evaluate(([bookId, text]) => void novelApi!.assistant.send({ bookId, text }), [OPEN_BOOK, text] as const);
+}
+
+async function changesOf(program: Program): Promise<FileChange[]> {
+  const state = await (await program.mainPage()).evaluate(
+    (bookId) => novelApi!.assistant.getState({ bookId }),
+    OPEN_BOOK,
+  );
+  if (!state.ok) throw new Error(state.error);
+  return state.data.activeThread.messages.flatMap(({ fileChanges }) => fileChanges ?? []);
+}
+
+async function undo(program: Program, changeId: string): Promise<void> {
+  const request = { bookId: OPEN_BOOK, changeId, includeLater: false };
+  const answer = await (await program.mainPage()).evaluate(
+    (request) => novelApi!.assistant.undoCheckpoint(request),
+    request,
+  );
+  if (!answer.ok) throw new Error(`${answer.code}: ${answer.error}`);
+}
