@@ -1,0 +1,1 @@
+export { startUpdater } from './start';

@@ -1,0 +1,49 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { APP_VERSION_FALLBACK } from '#shared/app';
+import { followUp } from '../follow-up';
+import type { Area, Ground } from '../ground';
+import { loadedLater } from '../loaded-later';
+import { AppUpdaterService, type UpdaterOptions } from './service';
+
+/** `given` replaces what only tests have another of. */
+export function startUpdater(
+  { host, ipc, settings, windows, userData }: Ground,
+  given: Partial<Pick<UpdaterOptions, 'network' | 'nativeUpdater' | 'machine'>> = {},
+): Area & { updater: AppUpdaterService } {
+  const { closeCoordinator } = windows;
+  const { platform } = host;
+  const updater = new AppUpdaterService({
+    currentVersion: host.appVersion || APP_VERSION_FALLBACK,
+    isPackaged: host.isPackaged,
+    hasAppUpdateConfig: existsSync(join(host.resourcesPath, 'app-update.yml')),
+    userDataDir: userData,
+    // There is one installer for Windows, which runs on its other processors too.
+    machine: { platform, arch: platform === 'win32' ? 'x64' : host.arch, env: process.env },
+    network: loadedLater(async () => (await import('./internet')).internet),
+    getSourcePreferences: () => settings.load(),
+    onStateChange: (state) => windows.broadcastToWindows('updater:stateChanged', state),
+    async prepareForInstallQuit() {
+      const approved = await closeCoordinator.requestAllWindowsApprovalForInstall();
+      if (approved) closeCoordinator.setQuitReady(true);
+      return approved;
+    },
+    onInstallQuitFailed() {
+      closeCoordinator.setQuitReady(false);
+      windows.broadcastToWindows('window:quitCancelled', undefined);
+    },
+    openExternalUrl: (url) => void followUp('opening a download page', () => host.shell.openExternal(url)),
+    handover: { relaunchAs: (executable) => host.relaunchAs(executable), quit: () => host.quit() },
+    ...given,
+  });
+  ipc.register({
+    'updater:getState': () => updater.getState(),
+    'updater:check': (options) => updater.checkForUpdates({ silent: Boolean(options?.silent) }),
+    'updater:download': () => updater.downloadUpdate(),
+    'updater:install': () => updater.installUpdate(),
+    'updater:openReleasePage': () => updater.openReleasePage(),
+    'updater:openDownloadUrl': () => updater.openDownloadUrl(),
+  });
+  updater.scheduleStartupCheck(settings.load().autoCheckUpdates !== false);
+  return { updater, stop: () => updater.dispose() };
+}
