@@ -22,6 +22,7 @@ import {
   isValidEndpointBaseUrl,
 } from '../models';
 import type { AppSettingsStore } from '../settings';
+import { timeLimit } from '../time-limit';
 import { buildExpansionPayload, EXPANSION_SYSTEM_PROMPT, type ExpansionPayload } from './payload';
 
 export interface ExpansionServices {
@@ -65,7 +66,7 @@ export class StatelessExpansionRunner {
     const stylePrompt = style && cutText(style.trim(), MAX_STYLE_PROMPT_CHARS);
     const payload = buildExpansionPayload({ ...request, stylePrompt });
     const { requestId } = request;
-    const timeout = AbortSignal.timeout(this.services.timeoutMs ?? TIMEOUT_MS);
+    const timeout = timeLimit(this.services.timeoutMs ?? TIMEOUT_MS);
     let accumulated = '';
     const run: Run = {
       payload,

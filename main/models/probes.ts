@@ -8,6 +8,7 @@ import type { ApiProtocol } from '#shared/records/settings';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
 import { protocolOf } from '../settings';
+import { timeLimit } from '../time-limit';
 import { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
 import type { ProviderPreset } from './presets';
 
@@ -44,7 +45,7 @@ export async function fetchRemoteApiModels(endpoint: Endpoint): Promise<ModelLis
   if (!isValidEndpointBaseUrl(baseUrl)) throw new Error(INVALID_BASE_URL);
   if (needsKey(endpoint)) throw new Error('请先填写 API 密钥后再获取模型列表。');
   // One limit for everything that follows.
-  const signal = AbortSignal.timeout(FETCH_MODELS_TIMEOUT_MS);
+  const signal = timeLimit(FETCH_MODELS_TIMEOUT_MS);
   const list = async (url: string) =>
     extractModelIdsFromResponse(await requestModelsJson(url, headersFor(protocol, apiKey), signal), protocol);
   const modelsUrl = buildModelsEndpointUrl(baseUrl, protocol);
@@ -209,7 +210,7 @@ async function askForReply(
 ): Promise<ConnectionTestResult> {
   const started = performance.now();
   const elapsed = () => Math.round(performance.now() - started);
-  const signal = AbortSignal.timeout(timeoutMs);
+  const signal = timeLimit(timeoutMs);
   const isAnthropic = protocol === 'anthropic';
   const isDeepSeek = new URL(url).hostname === 'api.deepseek.com';
   const body = {

@@ -2,6 +2,7 @@ import { json, text } from 'node:stream/consumers';
 import type { UpdateChannelMode } from '#shared/records/settings';
 import type { UpdaterState } from '#shared/records/updater';
 import { isPlainObject, trimmedText } from '#shared/values';
+import { timeLimit } from '../time-limit';
 import { APP_RELEASES_URL } from './endpoints';
 import { parseLatestYamlToManifest, parseReleaseMetaJson, type ReleaseManifest } from './release-metadata';
 import { normalizeReleaseNotes } from './release-notes';
@@ -165,7 +166,7 @@ async function fetchMetadataCandidate(
   { url, label, format, trustLevel }: UpdateSourceCandidate,
 ): Promise<MetadataOutcome | null> {
   const answer = await fetchWithSafeRedirects(network, url, {
-    signal: AbortSignal.timeout(METADATA_TIMEOUT_MS),
+    signal: timeLimit(METADATA_TIMEOUT_MS),
     headers: {
       'User-Agent': `Quilvane/${currentVersion}`,
       ...(format === 'github-api' && { Accept: 'application/vnd.github+json' }),

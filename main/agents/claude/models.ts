@@ -5,6 +5,7 @@ import type { CliModelOption } from '#shared/records/agents';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
 import { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from '../../models';
+import { timeLimit } from '../../time-limit';
 import { type Environment, homeFolder } from '../executables';
 
 const CLAUDE_MODELS_TIMEOUT_MS = 6000;
@@ -24,7 +25,7 @@ async function fetchModels(env: Environment, configured: string | undefined, sig
   const key = trimmedText(env.ANTHROPIC_API_KEY);
   const baseUrl = trimmedText(env.ANTHROPIC_BASE_URL) ?? PUBLIC_ADDRESS;
   if (!key || signal?.aborted || !isValidEndpointBaseUrl(baseUrl)) return [];
-  const limit = AbortSignal.timeout(CLAUDE_MODELS_TIMEOUT_MS);
+  const limit = timeLimit(CLAUDE_MODELS_TIMEOUT_MS);
   const response = await fetch(`${normalizeEngineBaseUrl(baseUrl, 'anthropic')}/v1/models`, {
     redirect: 'error',
     headers: { 'x-api-key': key, 'anthropic-version': '2023-06-01', accept: 'application/json' },

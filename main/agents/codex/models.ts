@@ -3,6 +3,7 @@ import { normalizeEffortToken, sortEfforts } from '#shared/reasoning-efforts';
 import type { CliModelOption } from '#shared/records/agents';
 import { isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
 import { attempt } from '../../attempt';
+import { timeLimit } from '../../time-limit';
 import type { Environment } from '../executables';
 import { LineCutter } from '../lines';
 import { RunningProgram } from '../running-program';
@@ -21,7 +22,7 @@ export async function probeCodexAppServerModels(
   if (signal?.aborted) return [];
   const server = attempt(() => new RunningProgram(commandPath, ['app-server'], { cwd: tmpdir(), env }));
   if (!server) return [];
-  const limit = AbortSignal.timeout(CODEX_APP_SERVER_PROBE_TIMEOUT_MS);
+  const limit = timeLimit(CODEX_APP_SERVER_PROBE_TIMEOUT_MS);
   const models = await listModels(server, signal ? AbortSignal.any([signal, limit]) : limit);
   await server.close(END_TIMEOUT);
   return models;

@@ -1,3 +1,4 @@
+import { timeLimit } from '../../time-limit';
 import { type Tool, trimmed } from './arguments';
 import { getPublicText } from './public-text';
 
@@ -22,7 +23,7 @@ export class WebSearch {
 
   async search(query: string, signal?: AbortSignal): Promise<WebSearchResult> {
     const url = `${this.address}?format=rss&q=${encodeURIComponent(query)}`;
-    const patience = AbortSignal.timeout(MAX_MS);
+    const patience = timeLimit(MAX_MS);
     const { status, text } = await this.getText(url, {
       maxChars: MAX_CHARS,
       tooLong: '联网搜索响应体积过大',
