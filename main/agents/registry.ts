@@ -2,6 +2,7 @@ import { mergeModelOptions } from '#shared/cli-models';
 import type { CliInstance, CliModelOption, CliProbeResult } from '#shared/records/agents';
 import type { CustomCliConfig } from '#shared/records/settings';
 import { withoutUndefined } from '#shared/values';
+import { loadedLater } from '../loaded-later';
 import type { AppSettingsStore } from '../settings';
 import type { CliDriver } from './driver';
 import { type Environment, type NamedProgram, resolvePresetBinary } from './executables';
@@ -145,18 +146,4 @@ export class CliRegistry {
     const message = models.length > 0 ? `可用 · ${models.length} 个模型` : '已连接（可刷新可用模型）';
     return { status: 'ready', message };
   }
-}
-
-/** The drivers are only needed when a tool runs. */
-function loadedLater(load: () => Promise<CliDriver>): CliDriver {
-  let driver: Promise<CliDriver> | undefined;
-  const loaded = () => {
-    driver ??= load();
-    return driver;
-  };
-  return {
-    probe: async (...given) => (await loaded()).probe(...given),
-    runChatTurn: async (...given) => (await loaded()).runChatTurn(...given),
-    runExpansion: async (...given) => (await loaded()).runExpansion(...given),
-  };
 }

@@ -13,6 +13,7 @@ export type Step =
   | { tool: { name: string; arguments: object } }
   | { result: unknown }
   | { error: unknown }
+  | { wait: number }
   | { exit: number }
   | { hang: true }
   | { flood: string }

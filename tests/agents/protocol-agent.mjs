@@ -1,11 +1,26 @@
-/** An agent made with the protocol's own library, so that it can show where ours differs from the protocol. */
+/**
+ * An agent made with the libraries of both protocols that it speaks, so that it can show where we differ from them. When
+ * the writer says "read(<path>)", it does so through the server that it was given.
+ */
 import { Readable, Writable } from 'node:stream';
 import { agent, methods, ndJsonStream } from '@agentclientprotocol/sdk';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 
 const EFFORTS = { id: 'thought_level', name: 'Effort', type: 'select', currentValue: 'low' };
 const configOptions = [{ ...EFFORTS, options: ['low', 'high'].map((value) => ({ value, name: value })) }];
 const { session } = methods.agent;
-const chosen = { effort: 'low', server: '' };
+const chosen = { effort: 'low', server: undefined };
+
+async function readDocument(path) {
+  const { url, headers } = chosen.server;
+  const requestInit = { headers: Object.fromEntries(headers.map(({ name, value }) => [name, value])) };
+  const client = new Client({ name: 'protocol-agent', version: '7.1' });
+  await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit }));
+  const { content } = await client.callTool({ name: 'book_read_file', arguments: { path } });
+  await client.close();
+  return content[0].text;
+}
 
 agent({ name: 'protocol-agent' })
   .onRequest(methods.agent.initialize, () => ({
@@ -14,8 +29,7 @@ agent({ name: 'protocol-agent' })
     agentCapabilities: { mcpCapabilities: { http: true } },
   }))
   .onRequest(session.new, ({ params }) => {
-    const [server] = params.mcpServers;
-    chosen.server = server ? `${server.type} ${server.name} ${server.url} ${server.headers[0].value}` : 'no server';
+    [chosen.server] = params.mcpServers;
     return { sessionId: 'of the library', configOptions };
   })
   .onRequest(session.setConfigOption, ({ params }) => {
@@ -28,13 +42,15 @@ agent({ name: 'protocol-agent' })
       const update = { sessionUpdate, content: { type: 'text', text } };
       return client.notify(methods.client.session.update, { sessionId, update });
     };
-    await tell('agent_thought_chunk', `effort ${chosen.effort}, ${chosen.server}`);
+    await tell('agent_thought_chunk', `effort ${chosen.effort}`);
     const { outcome } = await client.request(methods.client.session.requestPermission, {
       sessionId,
       toolCall: { toolCallId: 'call-1', kind: 'fetch', title: 'Look it up' },
       options: [{ optionId: 'yes', name: 'Allow', kind: 'allow_once' }],
     });
-    await tell('agent_message_chunk', `${outcome.outcome} ${outcome.optionId}: ${prompt[0].text}`);
+    const [, path] = /read\((\S+)\)/.exec(prompt[0].text) ?? [];
+    const answer = path ? await readDocument(path) : prompt[0].text;
+    await tell('agent_message_chunk', `${outcome.outcome} ${outcome.optionId}: ${answer}`);
     return { stopReason: 'end_turn' };
   })
   .connect(ndJsonStream(Writable.toWeb(process.stdout), Readable.toWeb(process.stdin)));

@@ -45,6 +45,7 @@ const actions = {
     const response = await fetch(url, { method: 'POST', headers: { authorization }, body });
     note({ tool: params.name, result: (await response.json()).result.content[0].text });
   },
+  wait: (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
   exit: (code) => process.exit(code),
   hang: () => new Promise((resolve) => setTimeout(resolve, 20_000)),
   flood: async (text) => {

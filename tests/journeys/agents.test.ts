@@ -3,10 +3,15 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { installAgent, type Scenario } from '../agents/install';
-import { Program } from './harness';
+import { Program, type ProgramOptions } from './harness';
 
 const tools = mkdtempSync(join(tmpdir(), 'quilvane-tools-'));
 let program: Program;
+const start = (given: ProgramOptions) => {
+  const env = { PATH: `${tools}:${process.env.PATH}`, OPENAI_API_KEY: 'a', CLAUDE_CODE_OAUTH_TOKEN: 'b' };
+  program = Program.start({ ...given, env });
+  return program;
+};
 afterEach(async () => {
   await program.stop();
   rmSync(tools, { recursive: true, force: true });
@@ -30,8 +35,7 @@ const SCENARIOS: Record<string, [id: string, scenario: Scenario]> = {
 
 test('every agent tool is found, probed and writes a passage, and leaves nothing behind', async () => {
   const installed = Object.entries(SCENARIOS).map(([name, [, scenario]]) => installAgent(tools, name, scenario));
-  const env = { PATH: `${tools}:${process.env.PATH}`, OPENAI_API_KEY: 'a', CLAUDE_CODE_OAUTH_TOKEN: 'b' };
-  program = Program.start({ env, vault: { '长夜/正文/第1章.md': '夜深了。((写雨))' } });
+  start({ vault: { '长夜/正文/第1章.md': '夜深了。((写雨))' } });
   const ids = Object.values(SCENARIOS).map(([id]) => id);
   const outcomes = await (await program.mainPage()).evaluate(async (ids) => {
     const { settings, expansion } = novelApi!;
@@ -54,4 +58,56 @@ test('every agent tool is found, probed and writes a passage, and leaves nothing
   ]);
   for (const tool of installed) await tool.hasEnded();
   expect(readdirSync(join(program.userData, 'expansion-scratch'))).toEqual([]);
+});
+
+const assistantUses = (cliInstanceId: string) => ({
+  settings: { assistantTarget: { kind: 'external-cli', cliInstanceId, modelId: '__cli_default__' } },
+});
+
+test('an agent reads the book through the tools that it is given, and the writer decides about its own', async () => {
+  installAgent(tools, 'gemini', {}, 'protocol-agent.mjs');
+  const documents: [string, string][] = [
+    ['正文/第1章.md', '夜深了。'],
+    ['设定/人物.md', '沈砚是个剑客。'],
+  ];
+  const page = await start(assistantUses('gemini')).openBook('长夜', documents);
+  const answers = await page.evaluate(
+    async (bookRoot) => {
+      const { assistant, onAssistantEvent } = novelApi!;
+      onAssistantEvent((event) => {
+        if (event.type !== 'permission') return;
+        for (const { id } of event.permissions) void assistant.respondPermission({ bookRoot, id, optionId: 'yes' });
+      });
+      const texts: unknown[] = [];
+      for (const text of ['read(设定/人物.md)', 'thanks']) {
+        const sent = await assistant.send({ bookRoot, text });
+        texts.push(sent.ok ? sent.data.activeThread.messages.at(-1)?.text : sent.error);
+      }
+      return texts;
+    },
+    join(program.documents, '长夜'),
+  );
+  expect(answers).toEqual([expect.stringMatching(/^selected yes: .*沈砚是个剑客。/), 'selected yes: thanks']);
+});
+
+test('a long answer of an agent reaches the page in few pieces, while the writer types', async () => {
+  const pieces = Array.from({ length: 20_000 }, (_, at) => String(at).padStart(5, '0'));
+  const line = (text: string) => JSON.stringify({ type: 'content_block_delta', delta: { type: 'text_delta', text } });
+  const run = pieces.flatMap((text, at) => [{ print: `${line(text)}\n` }, ...(at % 100 ? [] : [{ wait: 10 }])]);
+  const agent = installAgent(tools, 'claude', { run });
+  const page = await start(assistantUses('claude')).openBook('长夜', [['正文/第1章.md', '夜深了。']]);
+  await page.getByText('第1章').first().click();
+  await page.locator('.cm-content').click();
+  const answer = page.evaluate(async () => {
+    let events = 0;
+    novelApi!.onAssistantEvent(({ type }) => (events += type === 'delta' ? 1 : 0));
+    const sent = await novelApi!.assistant.send({ text: '写长一点' });
+    return { events, text: sent.ok ? sent.data.activeThread.messages.at(-1)?.text : sent.error };
+  });
+  await page.keyboard.type('雨落在屋檐上。'.repeat(5), { delay: 40 });
+  const { events, text } = await answer;
+  expect(text).toBe(pieces.join(''));
+  expect(events).toBeLessThan(200);
+  expect(await page.locator('.cm-content').innerText()).toContain('雨落在屋檐上。'.repeat(5));
+  await agent.hasEnded();
 });

@@ -233,7 +233,7 @@ test('an agent made with the library of the protocol understands all of it', asy
   });
   expect(await driver.runChatTurn(input)).toEqual({
     text: expect.stringMatching(/^selected yes: <system_instructions>[\s\S]*继续写/),
-    thought: 'effort high, http quilvane http://127.0.0.1:1/mcp Bearer secret-token',
+    thought: 'effort high',
   });
   await kept.client?.close();
 });
