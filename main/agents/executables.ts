@@ -70,7 +70,7 @@ export interface NamedProgram {
   envOverrideKey?: string;
 }
 
-export function resolvePresetBinary(
+export function locateProgram(
   { command, fallbackCommands = [], envOverrideKey }: NamedProgram,
   env: Environment,
   platform: NodeJS.Platform,

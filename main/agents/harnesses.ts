@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import type { HarnessInfo, HarnessOverview } from '#shared/records/agents';
 import type { HarnessId } from '#shared/records/settings';
-import { type Environment, resolvePresetBinary } from './executables';
+import { type Environment, locateProgram } from './executables';
 import { type IsolatedOpencode, type IsolatedOpencodeInput, isolateOpencode } from './isolated-opencode';
 import { PRESET_CLIS, type PresetCli } from './presets';
 
@@ -62,7 +62,7 @@ export class HarnessRegistry {
 
   #detect(id: PresetCli['id'], description: string): HarnessInfo {
     const preset = PRESET_CLIS.find((cli) => cli.id === id)!;
-    const commandPath = resolvePresetBinary(preset, this.#env, this.#platform);
+    const commandPath = locateProgram(preset, this.#env, this.#platform);
     const { name } = preset;
     return { id, name, available: commandPath !== null, commandPath, source: 'system', description, supportsAcp: true };
   }

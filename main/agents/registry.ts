@@ -5,7 +5,7 @@ import { withoutUndefined } from '#shared/values';
 import { loadedLater } from '../loaded-later';
 import type { AppSettingsStore } from '../settings';
 import type { CliDriver } from './driver';
-import { type Environment, type NamedProgram, resolvePresetBinary } from './executables';
+import { type Environment, locateProgram, type NamedProgram } from './executables';
 import { CLAUDE_AUTH_HINT, CODEX_AUTH_HINT, hasClaudeAuth, hasCodexAuth } from './logins';
 import { PRESET_CLIS } from './presets';
 
@@ -103,7 +103,7 @@ export class CliRegistry {
   #locate(cacheKey: string, program: NamedProgram): string | null {
     const known = this.#binaries.get(cacheKey);
     if (known !== undefined) return known;
-    const path = resolvePresetBinary(program, this.#env, this.#platform);
+    const path = locateProgram(program, this.#env, this.#platform);
     this.#binaries.set(cacheKey, path);
     return path;
   }
