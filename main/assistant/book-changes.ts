@@ -8,18 +8,19 @@ import type { BookEntry } from './entry';
 
 type OfBook = Pick<BookEntry, 'adapter' | 'bookId'>;
 
-/** The text that was written is whole and valid, so a large box of cards need not be read again. */
+/**
+ * The text that was written is whole and valid, so a large box of cards need not be read again. The windows are told
+ * as soon as nobody else waits, because writing has taken its time already.
+ */
 export function announceWrite(
   windows: MainWindowManager,
   { adapter, bookId }: OfBook,
   { relPath, afterContent }: Pick<WriteSnapshot, 'relPath' | 'afterContent'>,
 ): void {
-  if (!adapter) return;
+  const announce = { [BOARD_REL_PATH]: announceBoard, [CARDS_REL_PATH]: announceCards }[relPath];
+  if (!adapter || !announce) return;
   const book = { bookId, bookRoot: adapter.bookRoot };
-  attempt(() => {
-    if (relPath === BOARD_REL_PATH) announceBoard(windows, book, JSON.parse(afterContent));
-    if (relPath === CARDS_REL_PATH) announceCards(windows, book, JSON.parse(afterContent));
-  });
+  setImmediate(() => attempt(() => announce(windows, book, JSON.parse(afterContent))));
 }
 
 /** Undoing a change of the board may bring back cards that stand on it. */

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import type { ToolExecutionContext } from '../entry';
 import type { Args, Tool } from './arguments';
 import { BOARD_TOOLS } from './board-tools';
@@ -26,7 +27,10 @@ export async function executeBookMcpTool(
   signal?.throwIfAborted();
   const tool = TOOLS.get(name);
   if (!tool) throw new Error(`未知工具: ${name}`);
-  return tool(ctx, args, signal);
+  const result = await tool(ctx, args, signal);
+  // Models call several tools at once, and each may take its time in a large book.
+  await setImmediate();
+  return result;
 }
 
 /** The tools as the built-in engine takes them. */
