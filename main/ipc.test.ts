@@ -63,6 +63,14 @@ test.each([
     Object.assign(new Error('EIO: i/o error, read'), { code: 'EIO', syscall: 'read' }),
     { error: '文件操作没有成功，请稍后再试（EIO）', code: 'EIO' },
   ],
+  [
+    Object.assign(new Error('spawn node ENOENT'), { code: 'ENOENT', syscall: 'spawn node', path: 'node' }),
+    { error: 'spawn node ENOENT', code: 'ENOENT' },
+  ],
+  [
+    Object.assign(new Error('read ECONNRESET'), { code: 'ECONNRESET', syscall: 'read' }),
+    { error: 'read ECONNRESET', code: 'ECONNRESET' },
+  ],
   [Object.assign(new Error('no'), { code: '' }), { error: 'no' }],
   [Object.assign(new Error('no'), { code: 7 }), { error: 'no' }],
   ['text', { error: 'text' }],

@@ -139,7 +139,8 @@ test('a write is found as it was left, and taken back', () => {
 
   const board = book.writeBoard(createEmptyBoard());
   const card = book.upsertCard({ title: '雨' });
-  for (const { relPath, ...snapshot } of [board, card.snapshot]) {
+  expect(book.deleteCard('none')).toMatchObject({ relPath: '.quilvane/cards.json', deleted: false, afterContent: '' });
+  for (const { relPath, ...snapshot } of [board, card]) {
     const odd = relPath.replace('/', '\\\\');
     expect(book.readCurrentFileForConflictCheck(odd)).toEqual({ exists: true, content: snapshot.afterContent });
     expect(book.restoreSnapshot({ relPath: odd, ...snapshot })).toMatchObject({ relPath, restored: true });

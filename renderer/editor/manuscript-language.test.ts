@@ -23,6 +23,10 @@ test('each line is a paragraph, and dashes under it part two scenes', () => {
   ]);
 });
 
+test('paragraphs that are indented by blanks or a tab are prose', () => {
+  expect(blocks(open('    温伯坐在门槛上。\n\n\t他没有起身。'))).toEqual(['Paragraph', 'Paragraph']);
+});
+
 test.each([
   ['in a chapter', '甲\n乙\n丙\n丁', 4, '**新**'],
   ['at the end of code that is still open', '甲\n```\n乙\n', 8, '丙'],

@@ -156,11 +156,11 @@ function FullBar(props: EditorSubbarProps) {
             <span className="word">历史快照</span>
           </Toggle>
         )}
+        <i className="line" />
         <span className="save-state">
-          <i className="line" />
-          <span className="count">{formatCount(props.netWords)} 字</span>
           <SaveState {...props} />
         </span>
+        <span className="count">{formatCount(props.netWords)} 字</span>
       </div>
     </div>
   );
@@ -180,18 +180,21 @@ function SaveState({ dirty, saving, lastSavedAt, onSave }: EditorSubbarProps) {
     <>
       {!saving && (
         <span className="saved is-unsaved" title="当前文档尚有未写入磁盘的修改">
-          <i>●</i> 未保存
+          <i>●</i> <span className="word">未保存</span>
         </span>
       )}
       <button
         type="button"
         className="tool"
         title={`保存当前原稿 (${shortcut})`}
+        aria-label={saving ? '保存中…' : '保存原稿'}
         disabled={saving}
         aria-busy={saving}
         onClick={onSave}
       >
-        {saving ? '保存中…' : '保存原稿'}
+        <span>
+          保存<span className="word">{saving ? '中…' : '原稿'}</span>
+        </span>
       </button>
     </>
   );

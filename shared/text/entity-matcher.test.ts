@@ -53,6 +53,15 @@ describe('mentions', () => {
     expect(found('人物/甲.md')[0]?.entity).toBe(younger);
   });
 
+  test('are not sought in the name of the note itself', () => {
+    const sanfeng = entity('张三丰');
+    const options = { selfRelPath: sanfeng.relPath };
+    expect(marked('张三丰见张三', options, [sanfeng, entity('张三')])).toBe('张三丰见「张三」');
+    expect(marked('张三丰见张三', options, [sanfeng, entity('张三丰', '徒弟'), entity('张三')])).toBe(
+      '「张三丰」见「张三」',
+    );
+  });
+
   test('count once for a note, by whichever name comes first', () => {
     const first = findFirstEntityOccurrencesInText('阿海和Tom，林海和tom', people);
     expect(first.map((match) => [match.from, match.entity.term])).toEqual([

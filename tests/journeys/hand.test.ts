@@ -126,9 +126,106 @@ test('undoing never makes a text that did not exist, whoever changed the chapter
   expect(program.read(SECOND).replace('我再写。', '')).toBe('别处写的全文。');
 });
 
+test('each sentence is a step to undo, and the second Enter leaves a quotation', async () => {
+  await row('第03章 归人').click();
+  await caretIsInText();
+  await press('Control+a');
+  for (const text of ['灯亮了。', '她没有', '回头。', '雪停了']) await type(text);
+  await press('Control+z');
+  await saved(THIRD, '灯亮了。她没有回头。');
+  await press('Control+z');
+  await saved(THIRD, '灯亮了。');
+  await press('Control+z', 'Control+End');
+  await type('> 引文');
+  await press('Enter', 'Enter');
+  await type('正文');
+  await saved(THIRD, '门前的灯亮了。\n> 引文\n正文');
+});
+
+test('the search in a chapter says how much it found and replaced, with Caps Lock on too', async () => {
+  const session = await page.context().newCDPSession(page);
+  const key = { key: 'f', code: 'KeyF', windowsVirtualKeyCode: 70, modifiers: 2 | 8 };
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+  await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
+  await page.getByLabel('搜索本书章节、大纲、人物与设定').and(page.locator(':focus')).waitFor();
+
+  await page.locator('.cm-line').last().click();
+  await press('Control+f');
+  await page.keyboard.type('文');
+  await press('Shift');
+  const count = page.locator('.cm-search-count');
+  await count.getByText('共 2 处').waitFor();
+  await press('Enter');
+  await count.getByText('第 1 处，共 2 处').waitFor();
+  await page.getByLabel('替换为').fill('句');
+  await press('Shift');
+  await button('全部替换').click();
+  await count.getByText('已替换 2 处').waitFor();
+  await saved(THIRD, '门前的灯亮了。\n> 引句\n正句');
+  await press('Escape');
+});
+
+test('the line being written keeps clear of the lower edge, in a new chapter too at its indent', async () => {
+  await row('正文').hover();
+  await page.getByTitle('在「正文」中新增内容或子文件夹').click();
+  await page.getByRole('menuitem', { name: '新增章节' }).click();
+  await page.getByRole('tab', { name: '第04章 新章节', selected: true }).waitFor();
+  await caretIsInText();
+  const caret = async () => (await page.locator('.cm-caret').boundingBox())!;
+  const { x } = await caret();
+  await type('一');
+  const first = await page
+    .locator('.cm-line')
+    .first()
+    .evaluate((line) => {
+      const range = new Range();
+      range.selectNodeContents(line);
+      return range.getBoundingClientRect().left;
+    });
+  expect(Math.abs(x - first)).toBeLessThan(3);
+  for (let line = 0; line < 40; line++) await press('Enter', 'a');
+  const { y, height } = await caret();
+  const sheet = (await page.locator('.sheet-text').first().boundingBox())!;
+  expect(sheet.y + sheet.height - (y + height)).toBeGreaterThan(2 * height);
+});
+
+test('what is pressed in the drawer or beside the text gets the keys, not the chapter', async () => {
+  const isInText = () =>
+    page.evaluate(async () => {
+      for (let frame = 0; frame < 4; frame++) await new Promise(requestAnimationFrame);
+      return document.activeElement?.matches('.cm-content');
+    });
+  await row('第02章 渡口').click();
+  await caretIsInText();
+  const before = program.read(SECOND);
+  await press('Alt+b');
+  await button('最大化铺满工作区').click();
+  await press('Backspace');
+  await button('还原抽屉高度').click();
+  expect(await isInText()).toBe(false);
+  await press('Alt+b');
+  await page.locator('.cm-line').first().click();
+  await page.getByRole('heading', { name: '创作助手' }).click();
+  expect(await isInText()).toBe(false);
+  await press('Backspace', 'Space');
+  await page.locator('.cm-line').first().click();
+  await press('Control+Home');
+  await type('又');
+  await saved(SECOND, `又${before}`);
+});
+
+test('focus mode leaves the tree as it was', async () => {
+  await row('人物').click();
+  await row('温伯').waitFor();
+  await press('F11');
+  await page.getByText('退出专注模式').waitFor();
+  await press('F11');
+  await row('温伯').waitFor();
+});
+
 test('who gets unsaved words back after a power cut goes on behind them', async () => {
   await program.kill();
-  await start(program.home, { settingsSchemaVersion: 2, autoSaveEnabled: false });
+  await start(program.home, { autoSaveEnabled: false });
   await row('第03章 归人').click();
   await caretIsInText();
   await press('Control+Home', 'End');
@@ -136,11 +233,11 @@ test('who gets unsaved words back after a power cut goes on behind them', async 
   const drafts = () => page.evaluate(() => window.novelApi!.drafts.listForWorkspace());
   await expect.poll(drafts, { timeout: 5000 }).toMatchObject({ data: [{ relPath: expect.stringContaining('归人') }] });
   await program.kill();
-  await start(program.home, { settingsSchemaVersion: 2, autoSaveEnabled: false });
+  await start(program.home, { autoSaveEnabled: false });
   await button('恢复全部草稿').click();
   await page.getByText('已恢复 1 份未保存草稿').first().waitFor();
   await caretIsInText();
   await type('雪停了。');
   await press('Control+s');
-  await saved(THIRD, '门前的灯亮了。她没有回头。雪停了。\n');
+  await saved(THIRD, '门前的灯亮了。她没有回头。雪停了。\n> 引句\n正句');
 });

@@ -69,7 +69,10 @@ export class Program {
     if (vault || settings || !existsSync(settingsPath)) {
       const ofVault = existsSync(primaryVaultPath) && { primaryVaultPath };
       // Nothing that a journey starts looks for new versions by itself.
-      write(settingsPath, JSON.stringify({ autoCheckUpdates: false, ...ofVault, ...settings }));
+      write(
+        settingsPath,
+        JSON.stringify({ settingsSchemaVersion: 2, autoCheckUpdates: false, ...ofVault, ...settings }),
+      );
     }
     const child = spawn(process.execPath, [MAIN], {
       env: {

@@ -106,7 +106,7 @@ class Evening {
     for (const folder of [this.#folder, this.#drafts]) mkdirSync(folder, { recursive: true });
     writeFileSync(
       join(this.#userData, 'settings.json'),
-      JSON.stringify({ primaryVaultPath: this.#vault, ...settings }),
+      JSON.stringify({ settingsSchemaVersion: 2, primaryVaultPath: this.#vault, ...settings }),
     );
     for (const chapter of CHAPTERS) {
       writeFileSync(this.#fileOf(chapter), `${chapter}\n`);

@@ -42,19 +42,23 @@ export const BOARD_TOOLS: Record<string, Tool> = {
   card_read: inBook(({ adapter }, args) => findCard(adapter, args)),
   card_create: inBook((ctx, args) => {
     const title = required(args.title, '卡片标题不能为空');
-    const { card, snapshot } = ctx.adapter.upsertCard({ title, ...cardFields(args), origin: { kind: 'manual' } });
+    const {
+      card,
+      collection: _,
+      ...snapshot
+    } = ctx.adapter.upsertCard({ title, ...cardFields(args), origin: { kind: 'manual' } });
     return finishBookWrite(ctx, snapshot, args.summary, `新建卡片 · ${card.title}`, { card });
   }),
   card_update: inBook((ctx, args) => {
     const changes = { id: cardId(args), title: givenText(args.title), ...cardFields(args) };
-    const { card, snapshot } = ctx.adapter.upsertCard({ ...changes, mustExist: true });
+    const { card, collection: _, ...snapshot } = ctx.adapter.upsertCard({ ...changes, mustExist: true });
     return finishBookWrite(ctx, snapshot, args.summary, `更新卡片 · ${card.title}`, { card });
   }),
   card_delete: inBook((ctx, args) => {
     const id = cardId(args);
-    const deletion = ctx.adapter.deleteCard(id);
-    if (!deletion.deleted) throw noSuchCard(id);
-    return finishBookWrite(ctx, deletion.snapshot, args.summary, `删除卡片 · ${id}`, { deleted: true, id });
+    const { deleted, collection: _, ...snapshot } = ctx.adapter.deleteCard(id);
+    if (!deleted) throw noSuchCard(id);
+    return finishBookWrite(ctx, snapshot, args.summary, `删除卡片 · ${id}`, { deleted: true, id });
   }),
 };
 

@@ -276,6 +276,7 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
           at={menu.at}
           tree={scroller.current!}
           onCreateFolder={actions.createFolder}
+          onCreated={state.showCreated}
           onRename={(node) => state.setEditingId(node.id)}
           onDelete={(node) => {
             const row = rows.find((candidate) => candidate.node.id === node.id);

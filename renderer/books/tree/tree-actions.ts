@@ -113,7 +113,8 @@ export async function moveEntry({ node, parent, siblings }: TreeRow, index: numb
   if (!book) return flashStatus('请先在有效作品目录内排序');
   const names = siblings.map(({ name }) => name);
   const folder = parent ? toBookRelativeDirPath(parent.node.relPath, book) : '.';
-  await reorderDirectory(book.bookRoot, folder, computeReorderedNames(names, [node.id], index));
+  const ordered = computeReorderedNames(names, [node.id], index);
+  if (ordered.some((name, place) => name !== names[place])) await reorderDirectory(book.bookRoot, folder, ordered);
 }
 
 export function normalizeChapters(folder: WorkspaceTreeNode, book: WorkspaceBook): void {

@@ -12,6 +12,7 @@ import {
   dropIndex,
   filterHiddenBookMemoryFiles,
   findNodeWithAncestors,
+  liesIn,
   openDefaultManuscriptTree,
   openTo,
   toggleFolder,
@@ -113,6 +114,10 @@ describe('order', () => {
     expect(places(2)).toEqual([null, null, 0, 1, 2, null, null]);
     expect(places(1)).toEqual([null, 0, null, null, 1, 2, null]);
     expect(places(5)).toEqual([0, null, null, null, null, 1, 2]);
+    // Over the next volume's row a chapter is on its way there, and must not go to the end of its own.
+    const isOverOwn = (dragged: number) => rows.map((row) => liesIn(row, rows[dragged]!.parent));
+    expect(isOverOwn(2)).toEqual([false, false, true, true, false, false]);
+    expect(isOverOwn(5)).toEqual(rows.map(() => true));
   });
 });
 

@@ -124,6 +124,7 @@ export interface CreateDocRequest {
   targetDirRelPath?: string;
   targetBookId?: string;
   targetBookRoot?: string;
+  onCreated?: (relPath: string) => void;
 }
 
 export interface WorkspaceFields {

@@ -1,0 +1,62 @@
+import { getSearchQuery, openSearchPanel, SearchQuery, searchPanelOpen, setSearchQuery } from '@codemirror/search';
+import type { EditorState } from '@codemirror/state';
+import { EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view';
+import { withoutColorTags } from '#shared/text/color-marks';
+
+/** Searches for the selected words. CodeMirror would include the tags between them. */
+export function searchSelection(view: EditorView): void {
+  openSearchPanel(view);
+  const query = getSearchQuery(view.state);
+  const search = withoutColorTags(query.search);
+  if (search === query.search) return;
+  view.dispatch({ effects: setSearchQuery.of(new SearchQuery({ ...query, search })) });
+  view.dom.querySelector<HTMLInputElement>('[main-field]')?.select();
+}
+
+const PAUSE_MS = 60;
+
+/** Says in CodeMirror's search panel how many places there are, or how many were replaced. */
+export const searchCount = ViewPlugin.define((view) => {
+  const status = Object.assign(document.createElement('span'), { className: 'cm-search-count' });
+  status.setAttribute('role', 'status');
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function show(text: string): void {
+    const panel = view.dom.querySelector('.cm-search');
+    if (panel && !panel.contains(status)) panel.append(status);
+    status.textContent = text;
+  }
+
+  return {
+    update({ state, startState, docChanged, selectionSet, transactions }: ViewUpdate) {
+      if (!searchPanelOpen(state)) return;
+      const isNew = getSearchQuery(state) !== getSearchQuery(startState) || !searchPanelOpen(startState);
+      if (!isNew && !docChanged && !selectionSet) return;
+      const replaced = transactions
+        .filter((transaction) => transaction.isUserEvent('input.replace.all'))
+        .flatMap(({ effects }) => effects.find((effect) => effect.is(EditorView.announce))?.value as string);
+      clearTimeout(timer);
+      timer = setTimeout(() => show(replaced[0] ?? countIn(view.state)), PAUSE_MS);
+    },
+    destroy: () => clearTimeout(timer),
+  };
+});
+
+function countIn(state: EditorState): string {
+  const query = getSearchQuery(state);
+  if (!query.search || !query.valid) return '';
+  const { from, to } = state.selection.main;
+  let count = 0;
+  let current = 0;
+  for (const match of matches(query, state)) {
+    count++;
+    if (match.from === from && match.to === to) current = count;
+  }
+  if (count === 0) return '没有找到';
+  return current > 0 ? `第 ${current} 处，共 ${count} 处` : `共 ${count} 处`;
+}
+
+function* matches(query: SearchQuery, state: EditorState): Generator<{ from: number; to: number }> {
+  const cursor = query.getCursor(state);
+  for (let next = cursor.next(); !next.done; next = cursor.next()) yield next.value;
+}
