@@ -9,7 +9,7 @@ import { AppUpdaterService, type UpdaterOptions } from './service';
 /** `given` replaces what only tests have another of. */
 export function startUpdater(
   { host, ipc, settings, windows, userData }: Ground,
-  given: Partial<Pick<UpdaterOptions, 'network' | 'nativeUpdater' | 'machine'>> = {},
+  given: Partial<Pick<UpdaterOptions, 'network' | 'hasAppUpdateConfig'>> = {},
 ): Area & { updater: AppUpdaterService } {
   const { closeCoordinator } = windows;
   const { platform } = host;

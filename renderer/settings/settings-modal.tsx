@@ -34,7 +34,12 @@ const TABS: readonly { id: SettingsTab; label: string; icon: Icon; Page: FC }[] 
   { id: 'skills', label: '模式与技能', icon: PuzzlePiece, Page: notYet('模式与技能') },
   { id: 'editor', label: '编辑器', icon: TextAa, Page: notYet('编辑器设置') },
   { id: 'reference', label: '知识库', icon: Books, Page: notYet('知识库') },
-  { id: 'about', label: '关于与更新', icon: Info, Page: notYet('软件更新') },
+  {
+    id: 'about',
+    label: '关于与更新',
+    icon: Info,
+    Page: load(() => import('../updater/about-tab').then((file) => file.AboutUpdateTab)),
+  },
 ];
 
 /** The settings dialog. Only the chosen tab exists; what was typed in another is gone. */

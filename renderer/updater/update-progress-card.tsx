@@ -1,0 +1,175 @@
+import { ArrowSquareOut } from '#icon/ArrowSquareOut';
+import { ArrowsClockwise } from '#icon/ArrowsClockwise';
+import { CheckCircle } from '#icon/CheckCircle';
+import { CloudArrowDown } from '#icon/CloudArrowDown';
+import { ShieldWarning } from '#icon/ShieldWarning';
+import { WarningCircle } from '#icon/WarningCircle';
+import type { UpdaterState } from '#shared/records/updater';
+import { AssistantMarkdown } from '../assistant/markdown';
+import { SwitchToggle } from '../controls/switches';
+import { useSettingsStore } from '../state/settings-store';
+import { cleanVersion, useUpdaterStore } from '../state/updater-store';
+import { useWorkspaceStore } from '../state/workspace-store';
+import { clampPercent, ProgressBar } from './progress-bar';
+import { formatBytes } from './sizes';
+
+/** Looks for a new version, and shows how far the newest one has come. */
+export function UpdateProgressCard({ source, currentVersion }: { source: string; currentVersion: string }) {
+  const state = useUpdaterStore((store) => store.state);
+  const isSaving = useUpdaterStore((store) => store.savingBeforeInstall);
+  const actionError = useUpdaterStore((store) => store.actionError);
+  const autoCheck = useWorkspaceStore(({ settings }) => settings?.autoCheckUpdates !== false);
+  const { checkForUpdates, openReleasePage } = useUpdaterStore.getState();
+  const { status = 'idle', checkedAt, activeSourceLabel, errorMessage, releaseNotes, availableVersion } = state ?? {};
+  const checked = formatDateTime(checkedAt);
+  const isChecking = status === 'checking';
+
+  return (
+    <section>
+      <header className="group-head">
+        <div>
+          <h3 className="section-title">软件版本与自动更新</h3>
+          <p className="section-note">
+            每次发布新版本后，点击检查更新即可按所选加速策略拉取清单并在校验通过后完成升级。
+            {checked && `（上次检查：${checked}）`}
+          </p>
+        </div>
+        <button
+          type="button"
+          className="button is-small"
+          disabled={isChecking || status === 'downloading' || isSaving}
+          aria-busy={isChecking}
+          onClick={() => void checkForUpdates()}
+        >
+          {isChecking ? <i className="spinner" /> : <ArrowsClockwise className="icon" />}
+          {isChecking ? '正在检查…' : '检查更新'}
+        </button>
+        <button type="button" className="button is-small" onClick={() => void openReleasePage()}>
+          <ArrowSquareOut className="icon" />
+          GitHub Releases
+        </button>
+      </header>
+      {status === 'not-available' && (
+        <p className="banner is-success" role="status">
+          <CheckCircle className="icon" />
+          <span>
+            当前已是最新版本（v{currentVersion}）{activeSourceLabel && ` · 来源：${activeSourceLabel}`}。
+          </span>
+        </p>
+      )}
+      {(status === 'error' || actionError) && (
+        <p className="banner is-error" role="alert">
+          <WarningCircle className="icon" />
+          <span>{actionError ?? errorMessage ?? '检查更新时出现异常，请稍后重试。'}</span>
+        </p>
+      )}
+      {state && <Progress state={state} source={source} isSaving={isSaving} />}
+      {releaseNotes && (
+        <div className="notes">
+          <h4>更新日志 {availableVersion && `v${cleanVersion(availableVersion)}`}</h4>
+          <AssistantMarkdown content={releaseNotes} />
+        </div>
+      )}
+      <SwitchToggle
+        label="启动时自动检查新版本"
+        description="打开应用 2.5 秒后静默检查更新，有新版本时在书架主页与顶栏温和提示，绝不打断写作或自动重启。"
+        checked={autoCheck}
+        onChange={(enabled) => void useSettingsStore.getState().setAutoCheckUpdates(enabled)}
+      />
+    </section>
+  );
+}
+
+const MANUAL = '前往下载页手动更新';
+
+function Progress({ state, source, isSaving }: { state: UpdaterState; source: string; isSaving: boolean }) {
+  const { status, activeSourceLabel, supportMode, downloadProgress } = state;
+  const { downloadUpdate, installUpdate, openDownloadUrl } = useUpdaterStore.getState();
+  const isUnproven = state.trustLevel === 'mirror-unverified';
+  const version = cleanVersion(state.availableVersion);
+  const StateIcon = isUnproven ? ShieldWarning : status === 'downloaded' ? CheckCircle : CloudArrowDown;
+
+  if (status === 'downloading') {
+    const { transferred = 0, total = 0, bytesPerSecond = 0, percent } = downloadProgress ?? {};
+    const shown = clampPercent(percent);
+    return (
+      <div className="update">
+        <header className="update-head">
+          <i className="spinner" />
+          <span>正在下载更新包{version && ` v${version}`}…</span>
+          <span className="tag">{source}</span>
+          <output>{shown.toFixed(1)}%</output>
+        </header>
+        <ProgressBar percent={shown} />
+        <footer className="update-foot">
+          <span>{total > 0 ? `${formatBytes(transferred)} / ${formatBytes(total)}` : '正在连接下载节点…'}</span>
+          <span>{bytesPerSecond > 0 && `${formatBytes(bytesPerSecond)}/s`}</span>
+        </footer>
+      </div>
+    );
+  }
+  if (!(status === 'available' && version) && status !== 'downloaded') return null;
+
+  const isReady = status === 'downloaded';
+  const isNative = supportMode === 'native';
+  const released = isReady ? '' : formatDateTime(state.releaseDate);
+  const step = isUnproven
+    ? { label: MANUAL, run: openDownloadUrl }
+    : isReady
+      ? { label: '保存并重启安装', run: installUpdate }
+      : isNative
+        ? { label: '下载并准备安装', run: downloadUpdate }
+        : { label: '高速下载新版', run: openDownloadUrl };
+  return (
+    <div className={`update ${isUnproven ? 'is-warning' : ''}`}>
+      <header className="update-head">
+        <StateIcon className="icon" />
+        <span>
+          {isReady ? '新版本' : '发现新版本'} <b>v{version}</b>
+          {isReady && ' 已下载并通过校验'}
+        </span>
+        {activeSourceLabel && (
+          <span className={`tag ${isUnproven ? 'is-warning' : isReady ? 'is-success' : ''}`}>{activeSourceLabel}</span>
+        )}
+        {released && <span className="badge">{released}</span>}
+        <button
+          type="button"
+          className="button is-small is-primary"
+          disabled={isReady && isSaving}
+          aria-busy={isSaving}
+          onClick={() => void step.run()}
+        >
+          {isReady && isSaving && <i className="spinner" />}
+          {isReady && isSaving ? '正在保存草稿…' : step.label}
+        </button>
+      </header>
+      <p>{explain(isReady, isUnproven, isNative)}</p>
+    </div>
+  );
+}
+
+function explain(isReady: boolean, isUnproven: boolean, isNative: boolean): string {
+  if (isReady) {
+    return '点击重启前会自动保存当前所有未保存草稿并安全关闭本地数据库，随后静默覆盖安装并自动重启（无需再走安装向导）。';
+  }
+  if (isUnproven) {
+    return '已通过加速节点发现新版，当前网络未完成官方哈希直连核验，出于安全考虑已禁用应用内静默安装，请点击前往下载页手动更新。';
+  }
+  return isNative
+    ? '更新包将按已选通道后台下载并与权威清单 SHA-512 严格比对，下载期间你可以继续写作，不会强制重启。'
+    : '点击按钮打开对应高速下载通道或发布页面下载安装包覆盖安装即可（所有本地书库与配置会自动保留）。';
+}
+
+/** Empty for a time that is missing or cannot be read. */
+export function formatDateTime(iso?: string): string {
+  const time = new Date(iso ?? '');
+  if (Number.isNaN(time.getTime())) return '';
+  return time.toLocaleString('zh-CN', {
+    year: 'numeric',
+    month: '2-digit',
+    day: '2-digit',
+    hour: '2-digit',
+    minute: '2-digit',
+    hourCycle: 'h23',
+  });
+}
