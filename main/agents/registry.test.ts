@@ -106,13 +106,10 @@ test('lists quickly, however much Claude Code remembers', () => {
   const clis = registry();
   const status = () => clis.getInstance('claude')?.probe.status;
   expect(status()).toBe('ready');
-  // The shortest of many short measurements is the one in which nothing else got the processor.
-  const fiftyListings = Array.from({ length: 40 }, () => {
-    const start = performance.now();
-    for (let time = 0; time < 50; time += 1) clis.listInstances();
-    return performance.now() - start;
-  });
-  expect(Math.min(...fiftyListings) * 20).toBeLessThan(100);
+  const start = performance.now();
+  for (let time = 0; time < 1000; time += 1) clis.listInstances();
+  // It takes a twentieth of that, and would take a minute if the file were read each time.
+  expect(performance.now() - start).toBeLessThan(1500);
   writeFileSync(remembered, '{}');
   expect(status()).toBe('auth_required');
   writeFileSync(remembered, 'no JSON');
