@@ -1,6 +1,6 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { IpcResult } from '#shared/ipc';
 import type { BookRuntimeState } from '#shared/records/assistant';
 import { installAgent, type Step } from '../../tests/agents/install';
@@ -111,3 +111,17 @@ test.each([
     expect([read(NOTE), read(CHAPTER)]).toEqual(['船长', '雨停了。']);
   },
 );
+
+test('an agent that died between two turns is replaced by one that reaches the book too', async () => {
+  const agent = installAgent(join(home, 'bin'), 'gemini', {
+    'session/prompt': [use('book_read_file', { path: NOTE }), SAYS],
+  });
+  choose('gemini');
+  await ask('send', { text: '读' });
+  const pid = agent.calls()[0]!.pid!;
+  process.kill(pid, 'SIGKILL');
+  // The system forgets it when its starter knows that it has ended.
+  await vi.waitFor(() => expect(existsSync(`/proc/${pid}`)).toBe(false), 5000);
+  expect((await ask('send', { text: '再读' })).lastError).toBeNull();
+  expect(agent.calls().flatMap(({ result }) => result ?? [])).toEqual(Array(2).fill(expect.stringContaining('船长')));
+});

@@ -21,7 +21,9 @@ export async function executeExternalCliTurn(turn: ExternalCliTurn): Promise<Tur
       ? await services.connections.resolveConnection(undefined, modelId === CLI_DEFAULT_MODEL_ID ? undefined : modelId)
       : undefined;
   const fingerprint = launchFingerprint(turn, instance, modelId, connection);
-  if (entry.acpClient && entry.acpLaunchFingerprint !== fingerprint) await turn.closeEntryAcp(entry);
+  // The token of an agent that has died goes with it, so the next agent must not be given the same.
+  const canStay = entry.acpClient?.isRunning && entry.acpLaunchFingerprint === fingerprint;
+  if (entry.acpClient && !canStay) await turn.closeEntryAcp(entry);
   const { url, server } = await turn.ensureMcpServer(entry);
   const canReuseAcp =
     entry.acpClient !== null && entry.acpHarnessId === instance.id && entry.acpLaunchFingerprint === fingerprint;
