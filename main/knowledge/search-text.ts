@@ -13,6 +13,7 @@ const MAX_TERMS = 36;
 const MAX_WORD = 24;
 
 const WORD = /[\p{L}\p{N}]+/gu;
+const ONE_WORD = /^[\p{L}\p{N}]+$/u;
 const HAN_RUN = /\p{Script=Han}{2,}/gu;
 const ASCII_WORD = /^[a-z0-9]+$/;
 /** Half of a character counts as part of a word. */
@@ -56,9 +57,9 @@ export function tokenizeForIndex(text: string): string[] {
 /** The tokens of a text that is normalised already. */
 export function tokensOf(normalized: string): string[] {
   const tokens = new Set<string>();
-  for (const word of wordsOf(normalized)) {
+  eachWord(normalized, (word) => {
     if ((word.length >= 2 && word.length <= MAX_WORD) || ASCII_WORD.test(word)) tokens.add(word);
-  }
+  });
   for (const pair of hanPairs(normalized)) tokens.add(pair);
   return [...tokens];
 }
@@ -66,7 +67,9 @@ export function tokensOf(normalized: string): string[] {
 export function extractSearchTermsV2(rawQuery: string): string[] {
   const core = extractQueryCore(rawQuery);
   const terms = new Set<string>();
-  for (const word of wordsOf(core)) if (word.length >= 2 && !STOP_TOKENS.has(word)) terms.add(word);
+  eachWord(core, (word) => {
+    if (word.length >= 2 && !STOP_TOKENS.has(word)) terms.add(word);
+  });
   for (const pair of hanPairs(core)) if (!STOP_TOKENS.has(pair) && !BIGRAM_STOPS.test(pair)) terms.add(pair);
   return [...terms].slice(0, MAX_TERMS);
 }
@@ -101,18 +104,22 @@ export function parseOrdinalInput(value: unknown): number | null {
 const collapse = (text: string) => text.replace(/\s+/g, ' ').trim();
 const wholeCharacter = (text: string, offset: number) => (splitsCharacter(text, offset) ? offset - 1 : offset);
 
-/** Runs of letters and digits, within the words that the segmenter finds. */
-function* wordsOf(text: string): Generator<string> {
+/** Visits the runs of letters and digits within the words that the segmenter finds. */
+function eachWord(text: string, visit: (word: string) => void): void {
   segmenter ??= new Intl.Segmenter('zh-CN', { granularity: 'word' });
   for (let from = 0; from < text.length; ) {
     const to = sliceEnd(text, from);
     for (const { segment } of segmenter.segment(text.slice(from, to))) {
       // Most segments are one character, which is a word only when it is a Latin letter or a digit.
-      if (segment.length > 1 || ASCII_WORD.test(segment)) yield* segment.match(WORD) ?? [];
+      if (segment.length === 1 ? isAsciiWord(segment) : ONE_WORD.test(segment)) visit(segment);
+      else if (segment.length > 1) segment.match(WORD)?.forEach(visit);
     }
     from = to;
   }
 }
+
+const isAsciiWord = (character: string) =>
+  (character >= 'a' && character <= 'z') || (character >= '0' && character <= '9');
 
 /** Where the segmenter can stop without cutting a word: after the last separator of the slice. */
 function sliceEnd(text: string, from: number): number {

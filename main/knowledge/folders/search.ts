@@ -150,16 +150,34 @@ function queryKbFtsSearch(db: Db, query: string, mountIds: readonly string[], fi
   const limit = clamp(Math.trunc(filter.limit ?? DEFAULT_SEARCH_LIMIT), 1, MAX_SEARCH_LIMIT);
   const kinds = kindsOfChunks(db, filterOf(mountIds, filter));
   const terms = extractSearchTermsV2(query);
-  const expression = buildFtsMatchExpression(terms);
-  const hits = expression ? scoredHits(db, terms, rankChunks(db, expression, kinds, limit * 4)) : [];
+  const hits = scoredHits(db, terms, rankChunks(db, terms, kinds, limit * 4));
   return pickHits(hits.length > 0 ? hits : substringHits(db, terms, normalizeTextV2(query), kinds, limit * 2), limit);
 }
 
-/** The best matches of each kind, so that many notes cannot hide a long work. */
-function rankChunks(db: Db, expression: string, kinds: KindsOfChunks, most: number): Map<number, number> {
+/**
+ * The best matches of each kind, so that many notes cannot hide a long work. Words that most passages contain count for
+ * nothing in the ranking but take most of its time, so they are searched only when the others find too little.
+ */
+function rankChunks(db: Db, terms: readonly string[], kinds: KindsOfChunks, most: number): Map<number, number> {
+  const distinctive = terms.filter((term) => !isEverywhere(db, term));
+  const wanted = Math.min(most, kinds.notes) + Math.min(most, kinds.longWorks);
+  const ranks = rankMatches(db, distinctive, kinds, most);
+  return ranks.size === wanted || distinctive.length === terms.length ? ranks : rankMatches(db, terms, kinds, most);
+}
+
+/** Whether a word is in more than half of all passages, for which bm25 gives no points. */
+function isEverywhere(db: Db, term: string): boolean {
+  db.exec('CREATE VIRTUAL TABLE IF NOT EXISTS temp.kb_terms USING fts5vocab (main, kb_fts, row)');
+  const passages = db.prepare('SELECT doc FROM temp.kb_terms WHERE term = ?').pluck().get(term) as number | undefined;
+  const all = db.prepare('SELECT max(id) FROM kb_chunks').pluck().get() as number;
+  return (passages ?? 0) > all / 2;
+}
+
+function rankMatches(db: Db, terms: readonly string[], kinds: KindsOfChunks, most: number): Map<number, number> {
   const ranks = new Map<number, number>();
   const left = { [NOTE]: Math.min(most, kinds.notes), [LONG_WORK]: Math.min(most, kinds.longWorks) };
-  if (left[NOTE] + left[LONG_WORK] === 0) return ranks;
+  const expression = buildFtsMatchExpression(terms);
+  if (!expression || left[NOTE] + left[LONG_WORK] === 0) return ranks;
   // Ranking happens inside the index. Joined are only the rows that are read in the end.
   const ranked = db.prepare('SELECT rowid, rank FROM kb_fts WHERE kb_fts MATCH ? ORDER BY rank').raw();
   for (const [id, rank] of ranked.iterate(expression) as Iterable<[number, number]>) {
@@ -277,21 +295,21 @@ function kindsOfChunks(db: Db, filter: ReturnType<typeof filterOf>): KindsOfChun
   const known = lastKinds.get(db);
   if (known?.key === key) return known.kinds;
   const last = db.prepare('SELECT max(id) FROM kb_chunks').pluck().get() as number | null;
-  const kinds: KindsOfChunks = { of: new Uint8Array((last ?? 0) + 1), notes: 0, longWorks: 0 };
   // Without a folder the index on mounts and kinds has everything.
   const chunks = filter.folder
     ? `SELECT c.id FROM kb_docs d JOIN kb_chunks c ON c.doc_id = d.doc_id WHERE d.doc_kind = @wanted AND ${DOC_FILTER}`
     : `SELECT id FROM kb_chunks WHERE mount_id IN (SELECT value FROM json_each(@mounts)) AND doc_kind = @wanted
        AND (@kind IS NULL OR doc_kind = @kind) AND @folder IS NULL`;
   const ids = db.prepare(chunks).pluck();
-  for (const id of ids.iterate({ ...filter, wanted: 'note' }) as Iterable<number>) {
-    kinds.of[id] = NOTE;
-    kinds.notes++;
-  }
-  for (const id of ids.iterate({ ...filter, wanted: 'long_work' }) as Iterable<number>) {
-    kinds.of[id] = LONG_WORK;
-    kinds.longWorks++;
-  }
+  const notes = ids.all({ ...filter, wanted: 'note' }) as number[];
+  const longWorks = ids.all({ ...filter, wanted: 'long_work' }) as number[];
+  const kinds: KindsOfChunks = {
+    of: new Uint8Array((last ?? 0) + 1),
+    notes: notes.length,
+    longWorks: longWorks.length,
+  };
+  for (const id of notes) kinds.of[id] = NOTE;
+  for (const id of longWorks) kinds.of[id] = LONG_WORK;
   lastKinds.set(db, { key, kinds });
   return kinds;
 }
