@@ -3,6 +3,7 @@ import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { rolldown } from 'rolldown';
 import { Program } from '../tests/journeys/harness';
+import { StubModelServer } from '../tests/stub-model-server';
 import { type Bench, limit, type Measurement, meterWork } from './measure';
 
 const CHAPTER = '正文/第1章 借灯.md';
@@ -36,6 +37,7 @@ const bench: Bench = async () => {
         { what: `show a key typed in ${size}`, floor: 'a bare editor', ...painted },
         { what: 'scripts for that key', ms: ours.scriptMs, ...limit(scriptLimitMs) },
       );
+      if (length === CHAPTERS[0]!.length) rows.push(await besideGrowingText(page, scripts, painted.ms));
     } finally {
       await program.stop();
     }
@@ -44,6 +46,43 @@ const bench: Bench = async () => {
 };
 
 export default bench;
+
+/** The same while a model writes a passage in the chapter, thirty pieces a second. */
+async function besideGrowingText(page: Page, scripts: () => Promise<number>, floorMs: number): Promise<Measurement> {
+  const server = await StubModelServer.start({ text: Array(5000).fill('雨'), delay: 33 });
+  try {
+    await page.evaluate(
+      (baseUrl) =>
+        novelApi!.settings.saveApiConnection({
+          name: '模型',
+          protocol: 'openai',
+          baseUrl,
+          apiKey: 'key',
+          defaultModel: 'stub-large',
+          applyTo: 'expansion',
+        }),
+      server.baseUrl,
+    );
+    const typist = new Typist(page, 0, scripts);
+    await typist.type();
+    typist.painted.length = 0;
+    await page.keyboard.press('Control+Home');
+    await page.keyboard.type('((写雨))');
+    for (let bracket = 0; bracket < 2; bracket++) await page.keyboard.press('ArrowLeft');
+    await page.keyboard.press('Alt+e');
+    await page.locator('.is-streaming').waitFor();
+    for (let round = 0; round < ROUNDS; round++) {
+      // Nothing is saved by itself meanwhile.
+      await page.keyboard.press('Control+s');
+      await typist.type();
+    }
+    if ((await page.locator('.is-streaming').count()) === 0) throw new Error('the passage has ended too early');
+    const ms = p95(typist.painted);
+    return { what: 'the same while a passage grows in it', ms, floor: 'without it', floorMs, atMost: 1.5 };
+  } finally {
+    await server.close();
+  }
+}
 
 /** Types into one of the editors that stand in the same place, and notes what each key takes. */
 class Typist {

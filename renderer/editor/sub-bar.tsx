@@ -130,7 +130,7 @@ function FullBar(props: EditorSubbarProps) {
               <MagicWand className="icon" />
               <span className="word">扩写</span>
             </button>
-            <EditorExpansionQuickPopover />
+            <EditorExpansionQuickPopover pane={pane} />
           </>
         )}
         <i className="line" />

@@ -20,16 +20,12 @@ import { type SettingsTab, useSettingsStore } from '../state/settings-store';
 import { useUpdaterStore } from '../state/updater-store';
 import { notYet } from '../workbench/not-yet';
 import { load } from '../workbench/slots';
+import { ApiConnectionsTab } from './connections/connections-tab';
 
-/** A tab is loaded when it is first shown. */
+/** Most that opens the dialog wants the connections, so they come with it. Other tabs load when first shown. */
 const TABS: readonly { id: SettingsTab; label: string; icon: Icon; Page: FC }[] = [
   { id: 'appearance', label: '外观与通用', icon: Palette, Page: notYet('外观与通用设置') },
-  {
-    id: 'providers',
-    label: 'API 接口',
-    icon: Plugs,
-    Page: load(() => import('./connections/connections-tab').then((file) => file.ApiConnectionsTab)),
-  },
+  { id: 'providers', label: 'API 接口', icon: Plugs, Page: ApiConnectionsTab },
   { id: 'harnesses', label: 'AI 引擎', icon: Cpu, Page: notYet('AI 引擎设置') },
   { id: 'skills', label: '模式与技能', icon: PuzzlePiece, Page: notYet('模式与技能') },
   { id: 'editor', label: '编辑器', icon: TextAa, Page: notYet('编辑器设置') },

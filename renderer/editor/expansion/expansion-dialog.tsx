@@ -4,7 +4,6 @@ import { MagicWand } from '#icon/MagicWand';
 import { documentTitle } from '#shared/document-file';
 import type { ExpansionMaterial } from '#shared/records/expansion';
 import type { ExpansionLength } from '#shared/records/settings';
-import type { WorkspaceBook } from '#shared/records/workspace';
 import { cutText } from '#shared/text/cut';
 import { MAX_EXPANSION_PROMPT_LENGTH } from '#shared/text/expansion-prompts';
 import { trimmedText, withoutUndefined } from '#shared/values';
@@ -12,6 +11,7 @@ import { ChannelTargetControls } from '../../channels/channel-target-controls';
 import { ModalShell } from '../../controls/modal-shell';
 import { formatShortcut } from '../../controls/shortcut';
 import { useEditorPrefsStore } from '../../state/editor-prefs';
+import type { EditorPane } from '../feature-plugin';
 import { ChoiceRow } from './choice-row';
 import {
   type ExpansionChoices,
@@ -32,8 +32,7 @@ const LENGTH_OPTIONS: readonly { value: ExpansionLength; label: string }[] = [
 ];
 
 export interface ExpansionModalProps {
-  book: WorkspaceBook | null;
-  relPath: string;
+  pane: EditorPane;
   dialog: ExpansionDialog;
   onClose(): void;
   onSubmit(choices: ExpansionChoices): void;
@@ -43,7 +42,8 @@ export interface ExpansionModalProps {
  * Lets the writer shape one expansion before it runs. It is mounted for each opening, and what it begins with is
  * read only then: later changes elsewhere take away nothing that was typed.
  */
-export function ExpansionModal({ book, relPath, dialog, onClose, onSubmit }: ExpansionModalProps) {
+export function ExpansionModal({ pane, dialog, onClose, onSubmit }: ExpansionModalProps) {
+  const { book, relPath, isStandalone } = pane;
   const { target, chapterText, initial } = dialog;
   const prefs = useEditorPrefsStore.getState();
   const stylePrompt = useEditorPrefsStore(({ expansionStylePrompt }) => expansionStylePrompt.trim());
@@ -115,7 +115,7 @@ export function ExpansionModal({ book, relPath, dialog, onClose, onSubmit }: Exp
       <div className="expansion-fields" onKeyDown={submitByEnter}>
         <div>
           <span className="field-label">扩写模型与思考强度</span>
-          <ChannelTargetControls slot="expansion" />
+          <ChannelTargetControls slot="expansion" disabled={isStandalone} />
         </div>
         <label className="field">
           <span className="field-label">扩写提示（仅本次生效，不改动正文括号原文）</span>

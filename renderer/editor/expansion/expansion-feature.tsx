@@ -76,13 +76,7 @@ function ExpansionOverlay({ expansion, pane, view }: ExpansionOverlayProps) {
     <>
       {session && createPortal(<InlineReviewBar session={session} expansion={expansion} />, view.dom.parentElement!)}
       {dialog && (
-        <ExpansionModal
-          book={pane.book}
-          relPath={pane.relPath}
-          dialog={dialog}
-          onClose={expansion.closeDialog}
-          onSubmit={expansion.submitDialog}
-        />
+        <ExpansionModal pane={pane} dialog={dialog} onClose={expansion.closeDialog} onSubmit={expansion.submitDialog} />
       )}
     </>
   );

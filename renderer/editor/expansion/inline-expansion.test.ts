@@ -66,9 +66,9 @@ test('a passage grows over its prompt, is kept, and one undo brings the prompt b
     cleanAfter: '天亮了。',
     useMaterials: true,
   });
-  expansion.receive({ requestId: 'other', chunk: '', accumulated: '别人的' });
   expansion.receive({ requestId, chunk: '刀', accumulated: '刀' });
-  expect(preview()).toMatchObject({ status: 'generating', draftText: '刀' });
+  expansion.receive({ requestId: 'other', chunk: '', accumulated: '别人的' });
+  await vi.waitFor(() => expect(preview()).toMatchObject({ status: 'generating', draftText: '刀' }));
   type(0, '那年冬天，');
   await answer('刀光一闪。');
   expect(session()).toMatchObject({ status: 'ready', versions: ['刀光一闪。'] });

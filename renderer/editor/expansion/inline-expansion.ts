@@ -50,6 +50,8 @@ interface ExpansionState {
 }
 
 const ESC_PAUSE_MS = 1500;
+/** Pieces of text come faster than anybody reads. Showing each would slow down whoever types beside them. */
+const GROWTH_PAUSE_MS = 100;
 
 /**
  * Writes a passage in the place of its prompt: asks for it, shows it as it comes, and lets the writer change it,
@@ -59,6 +61,8 @@ export class InlineExpansion implements InlinePreviewCallbacks {
   #state: ExpansionState = { session: null, dialog: null };
   readonly #listeners = new Set<() => void>();
   #escTimer?: ReturnType<typeof setTimeout>;
+  #growing?: ReturnType<typeof setTimeout>;
+  #arrived?: ExpansionChunk;
   /** Counts the triggers. Only the last one starts a session. */
   #triggered = 0;
 
@@ -183,10 +187,18 @@ export class InlineExpansion implements InlinePreviewCallbacks {
   }
 
   /** To be called for each piece of text that arrives, whoever asked for it. */
-  receive({ requestId, accumulated }: ExpansionChunk): void {
+  receive(chunk: ExpansionChunk): void {
+    if (chunk.requestId !== this.#state.session?.requestId) return;
+    this.#arrived = chunk;
+    this.#growing ??= setTimeout(() => this.#grow(), GROWTH_PAUSE_MS);
+  }
+
+  #grow(): void {
+    this.#growing = undefined;
     const { view } = this.pane();
     const { session } = this.#state;
-    if (!view || session?.status !== 'generating' || session.requestId !== requestId) return;
+    const { requestId, accumulated } = this.#arrived!;
+    if (!view || session?.requestId !== requestId) return;
     this.#change({ draftText: accumulated });
     this.#show(view);
   }

@@ -111,7 +111,7 @@ function Picker({ loading, materials, onPick }: PickerProps) {
     .filter(({ title, name, path }) => [title, name, path].some((text) => text.toLowerCase().includes(sought)))
     .slice(0, MAX_CANDIDATES);
   return (
-    <div className="picker">
+    <div className="picker" ref={scrollTo}>
       <SearchField
         value={query}
         placeholder="检索设定卡标题或路径…"
@@ -137,3 +137,6 @@ function Picker({ loading, materials, onPick }: PickerProps) {
     </div>
   );
 }
+
+/** Being always the same function, it is called only when the list appears. */
+const scrollTo = (picker: HTMLElement | null) => picker?.scrollIntoView({ block: 'center' });

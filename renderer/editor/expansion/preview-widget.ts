@@ -1,5 +1,5 @@
 import { Facet } from '@codemirror/state';
-import { type EditorView, WidgetType } from '@codemirror/view';
+import { type EditorView, type Rect, WidgetType } from '@codemirror/view';
 
 export type PreviewStatus = 'generating' | 'ready' | 'editing';
 
@@ -39,6 +39,14 @@ export class InlineExpansionWidget extends WidgetType {
 
   override ignoreEvent(): boolean {
     return true;
+  }
+
+  /** The caret beside a draft of several lines stands at its first or last one. */
+  override coordsAt(dom: HTMLElement, pos: number): Rect | null {
+    const rect = [...dom.getClientRects()].at(pos > 0 ? -1 : 0);
+    if (!rect) return null;
+    const x = pos > 0 ? rect.right : rect.left;
+    return { left: x, right: x, top: rect.top, bottom: rect.bottom };
   }
 
   override toDOM(view: EditorView): HTMLElement {

@@ -3,8 +3,9 @@ import { type ExpansionLength, type ExpansionSyntax, MAX_STYLE_PROMPT_CHARS } fr
 import { ChannelTargetControls } from '../../channels/channel-target-controls';
 import { SwitchToggle } from '../../controls/switches';
 import { useEditorPrefsStore } from '../../state/editor-prefs';
-import { useSettingsStore } from '../../state/settings-store';
+import type { EditorPane } from '../feature-plugin';
 import { ChoiceRow } from './choice-row';
+import { openSettings } from './open-settings';
 
 const LENGTH_PILLS: readonly { value: ExpansionLength; label: string }[] = [
   { value: 'default', label: '精炼' },
@@ -19,13 +20,18 @@ const SYNTAX_PILLS: readonly { value: ExpansionSyntax; label: string }[] = [
   { value: 'paren', label: '（…）单括号' },
 ];
 
+export interface QuickSettingsProps {
+  pane: EditorPane;
+  onClose(): void;
+}
+
 /** Each change applies at once. */
-export function QuickSettings({ onClose }: { onClose(): void }) {
+export function QuickSettings({ pane, onClose }: QuickSettingsProps) {
   const prefs = useEditorPrefsStore();
   return (
     <>
       <h3>扩写通道与模型</h3>
-      <ChannelTargetControls slot="expansion" compact />
+      <ChannelTargetControls slot="expansion" compact disabled={pane.isStandalone} />
       <h3 className="is-next">默认目标字数</h3>
       <ChoiceRow
         label="默认目标字数"
@@ -76,7 +82,7 @@ export function QuickSettings({ onClose }: { onClose(): void }) {
         className="tool expand-more"
         onClick={() => {
           onClose();
-          void useSettingsStore.getState().openModal('editor');
+          openSettings(pane, 'editor');
         }}
       >
         <GearSix className="icon" />

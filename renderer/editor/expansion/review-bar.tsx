@@ -9,8 +9,8 @@ import { Stop } from '#icon/Stop';
 import { WarningCircle } from '#icon/WarningCircle';
 import { IconButton } from '../../controls/icon-button';
 import { formatShortcut } from '../../controls/shortcut';
-import { useSettingsStore } from '../../state/settings-store';
 import type { ExpansionSession, InlineExpansion } from './inline-expansion';
+import { openSettings } from './open-settings';
 import { countPreviewChars, extractPromptPreview } from './prompt-preview';
 
 interface InlineReviewBarProps {
@@ -56,11 +56,7 @@ function Failed({ session: { error }, expansion }: InlineReviewBarProps) {
         {isUnconfigured ? '尚未配置 AI 模型' : error?.message || '扩写失败，请重试。'}
       </span>
       {isUnconfigured ? (
-        <button
-          type="button"
-          className="button is-primary"
-          onClick={() => void useSettingsStore.getState().openModal('providers')}
-        >
+        <button type="button" className="button is-primary" onClick={() => openSettings(expansion.pane(), 'providers')}>
           <SlidersHorizontal className="icon" />
           去配置
         </button>
