@@ -1,70 +1,26 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { IpcResult } from '#shared/ipc';
-import type { BookRuntimeState } from '#shared/records/assistant';
-import { installAgent, type Step } from '../../tests/agents/install';
-import { scriptedGround } from '../../tests/scripted-ground';
+import { existsSync } from 'node:fs';
+import { afterEach, expect, test, vi } from 'vitest';
+import { installAgent, type Scenario, type Step } from '../../tests/agents/install';
+import { AssistantDesk, shown } from '../../tests/assistant-desk';
 import { temporaryFolder } from '../../tests/temporary-folder';
-import { CliRegistry, HarnessRegistry } from '../agents';
-import { startModels } from '../models';
-import { BookTimeMachineService } from '../workspace';
-import { startAssistant } from './start';
 
 /** Whole turns of agents that reach the book through its server. */
 
 const CHAPTER = '正文/第1章.md';
 const NOTE = '人物/林海.md';
 
-let book: string;
-let home: string;
-let ask: (operation: string, payload?: object) => Promise<BookRuntimeState>;
-let choose: (cliInstanceId: string) => void;
-let stop: () => unknown;
+let desk: AssistantDesk;
+afterEach(() => desk.close());
 
-beforeEach(() => {
-  home = temporaryFolder();
-  book = join(home, '雾港');
-  for (const [relPath, text] of [
-    [CHAPTER, '雨停了。'],
-    [NOTE, '船长'],
-  ] as const) {
-    mkdirSync(join(book, relPath, '..'), { recursive: true });
-    writeFileSync(join(book, relPath), text);
-  }
-  const ground = scriptedGround(join(home, 'data'), () => book);
-  const { vault, connections } = startModels(ground);
-  const env = { HOME: home, PATH: join(home, 'bin') };
-  const area = startAssistant(
-    ground,
-    {
-      vault,
-      connections,
-      clis: new CliRegistry({ settingsStore: ground.settings, env }),
-      harnesses: new HarnessRegistry(home),
-      skills: null,
-      timeMachine: new BookTimeMachineService(join(home, 'time-machine')),
-      referenceShelf: null,
-      knowledge: null,
-      connectors: null,
-    },
-    () => book,
-  );
-  ask = async (operation, payload) => {
-    const answer = (await ground.host.request(ground.main, `assistant:${operation}`, {
-      bookId: '.',
-      ...payload,
-    })) as IpcResult<BookRuntimeState>;
-    if (!answer.ok) throw new Error(answer.error);
-    return answer.data;
-  };
-  choose = (cliInstanceId) =>
-    ground.settings.setChannelTarget('assistant', { kind: 'external-cli', cliInstanceId, modelId: '' });
-  stop = () => area.stop?.();
-});
-afterEach(() => stop());
+/** Installs an agent, which answers the writer from now on. */
+async function deskWith(id: string, scenario: Scenario) {
+  const agents = temporaryFolder();
+  const agent = installAgent(agents, id, scenario);
+  desk = await AssistantDesk.open({ agents });
+  desk.choose({ cliInstanceId: id });
+  return agent;
+}
 
-const read = (relPath: string) => readFileSync(join(book, relPath), 'utf8');
 const use = (name: string, args: object): Step => ({ tool: { name, arguments: args } });
 const WRITES = [
   use('book_read_file', { path: NOTE }),
@@ -85,17 +41,16 @@ test.each([
 ])(
   '%s reads the book and writes notes; chapters when the writer and its kind allow it',
   async (id, request, steps, mayWriteChapters) => {
-    const agent = installAgent(join(home, 'bin'), id, { [request]: steps });
-    choose(id);
+    const agent = await deskWith(id, { [request]: steps });
     const changesOf = async () => {
-      const { activeThread, lastError } = await ask('send', { text: '改' });
+      const { activeThread, lastError } = await desk.send('改');
       expect(lastError).toBeNull();
       expect(activeThread.messages.at(-1)!.text).toBe('改好了');
       return (activeThread.messages.at(-1)!.fileChanges ?? []).map(({ changeId, relPath }) => ({ changeId, relPath }));
     };
     const changes = await changesOf();
     expect(changes.map(({ relPath }) => relPath)).toEqual([NOTE]);
-    expect([read(NOTE), read(CHAPTER)]).toEqual(['老船长', '雨停了。']);
+    expect([desk.read(NOTE), desk.read(CHAPTER)]).toEqual(['老船长', '雨停了。']);
     const told = agent.calls().flatMap(({ result }) => result ?? []);
     expect(told).toEqual([
       expect.stringContaining('"content":"船长"'),
@@ -103,25 +58,46 @@ test.each([
       expect.stringContaining('[FORBIDDEN_MANUSCRIPT_WRITE]'),
     ]);
 
-    await ask('setManuscriptPermission', { enabled: true });
+    await desk.ask('setManuscriptPermission', { enabled: true });
     changes.push(...(await changesOf()));
-    expect(read(CHAPTER)).toBe(mayWriteChapters ? '雨又下了。' : '雨停了。');
+    expect(desk.read(CHAPTER)).toBe(mayWriteChapters ? '雨又下了。' : '雨停了。');
 
-    for (const { changeId } of changes.reverse()) await ask('undoCheckpoint', { changeId, includeLater: false });
-    expect([read(NOTE), read(CHAPTER)]).toEqual(['船长', '雨停了。']);
+    for (const { changeId } of changes.reverse()) await desk.ask('undoCheckpoint', { changeId, includeLater: false });
+    expect([desk.read(NOTE), desk.read(CHAPTER)]).toEqual(['船长', '雨停了。']);
   },
 );
 
 test('an agent that died between two turns is replaced by one that reaches the book too', async () => {
-  const agent = installAgent(join(home, 'bin'), 'gemini', {
-    'session/prompt': [use('book_read_file', { path: NOTE }), SAYS],
-  });
-  choose('gemini');
-  await ask('send', { text: '读' });
+  const agent = await deskWith('gemini', { 'session/prompt': [use('book_read_file', { path: NOTE }), SAYS] });
+  await desk.send('读');
   const pid = agent.calls()[0]!.pid!;
   process.kill(pid, 'SIGKILL');
   // The system forgets it when its starter knows that it has ended.
   await vi.waitFor(() => expect(existsSync(`/proc/${pid}`)).toBe(false), 5000);
-  expect((await ask('send', { text: '再读' })).lastError).toBeNull();
+  expect((await desk.send('再读')).lastError).toBeNull();
   expect(agent.calls().flatMap(({ result }) => result ?? [])).toEqual(Array(2).fill(expect.stringContaining('船长')));
+});
+
+test('an agent asks the writer before it uses tools of its own', async () => {
+  const options = [{ optionId: 'yes', name: '允许', kind: 'allow_once' }];
+  const asks = { ask: { toolCall: { kind: 'fetch', title: '查资料' }, options } };
+  const agent = await deskWith('gemini', { 'session/prompt': [asks, SAYS] });
+  const question = () =>
+    vi.waitFor(async () => {
+      const [prompt] = (await desk.ask('getState')).permissions;
+      expect(prompt).toMatchObject({ title: '查资料' });
+      return prompt!;
+    }, 5000);
+
+  const first = desk.send('查一下');
+  const { id } = await question();
+  expect(await desk.ask('respondPermission', { id, optionId: 'yes' })).toEqual({ ok: true });
+  expect(shown(await first)).toEqual(['查一下', '改好了']);
+
+  const second = desk.send('再查');
+  await question();
+  await desk.ask('stop');
+  expect(await second).toMatchObject({ busy: false, permissions: [], lastError: { message: '操作已取消' } });
+  expect(agent.requests().filter(([method]) => method === 'session/new')).toHaveLength(1);
+  await agent.hasEnded();
 });

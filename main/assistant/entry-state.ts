@@ -1,4 +1,4 @@
-import type { BookEntry } from './entry';
+import type { BookEntry, Emit } from './entry';
 
 /** How the record of a book changes when a turn begins and ends, and when its agent is closed. */
 
@@ -27,6 +27,13 @@ export function clearLiveAnswer(entry: BookEntry): void {
   entry.liveToolSteps = [];
   entry.liveFileChanges = [];
   entry.liveKbCitations = [];
+}
+
+/** Tells the writer in one line what the running turn is doing. */
+export function showActivity(entry: BookEntry, emit: Emit, activity: string): void {
+  entry.activity = activity;
+  const { bookKey, requestId, liveToolSteps } = entry;
+  if (requestId) emit({ bookKey, type: 'tool_step', requestId, activity, steps: [...liveToolSteps] });
 }
 
 /** Answers every open request for permission with "cancelled". */

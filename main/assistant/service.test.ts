@@ -1,7 +1,6 @@
 import { cpSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { installAgent } from '../../tests/agents/install';
 import { AssistantDesk, shown } from '../../tests/assistant-desk';
 import { temporaryFolder } from '../../tests/temporary-folder';
 
@@ -217,36 +216,4 @@ test('only the main window may talk to the assistant', async () => {
   desk.ground.windows.openBoardPopoutWindow({ workspaceRoot: desk.vault, bookId: '雾港', bookRoot: desk.book });
   const refused = await desk.host.request(desk.host.opened.at(-1)!, 'assistant:getState', { bookId: '雾港' });
   expect(refused).toMatchObject({ ok: false, code: 'FORBIDDEN_WINDOW' });
-});
-
-test('an agent asks the writer before it uses tools of its own', async () => {
-  const options = [{ optionId: 'yes', name: '允许', kind: 'allow_once' }];
-  const agents = temporaryFolder();
-  const agent = installAgent(agents, 'gemini', {
-    'session/prompt': [
-      { ask: { toolCall: { kind: 'fetch', title: '查资料' }, options } },
-      { update: { sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: '查到了' } } },
-    ],
-  });
-  await desk.stop();
-  await desk.start({ agents });
-  desk.choose({ cliInstanceId: 'gemini' });
-  const question = () =>
-    vi.waitFor(async () => {
-      const [prompt] = (await desk.ask('getState')).permissions;
-      expect(prompt).toMatchObject({ title: '查资料' });
-      return prompt!;
-    }, 5000);
-
-  const first = desk.send('查一下');
-  const { id } = await question();
-  expect(await desk.ask('respondPermission', { id, optionId: 'yes' })).toEqual({ ok: true });
-  expect(shown(await first)).toEqual(['查一下', '查到了']);
-
-  const second = desk.send('再查');
-  await question();
-  await desk.ask('stop');
-  expect(await second).toMatchObject({ busy: false, permissions: [], lastError: { message: '操作已取消' } });
-  expect(agent.requests().filter(([method]) => method === 'session/new')).toHaveLength(1);
-  await agent.hasEnded();
 });

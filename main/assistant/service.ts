@@ -17,7 +17,7 @@ import { announceUndo, announceWrite } from './book-changes';
 import { resolveIntegrityKey } from './checkpoints';
 import { handleAssistantSlashCommand } from './commands';
 import { BookEntries, type OwnedEntry, SESSION_LOST } from './entries';
-import type { BookEntry, Emit, ManuscriptPermissionStore, TurnHooks } from './entry';
+import type { Emit, ManuscriptPermissionStore, TurnHooks } from './entry';
 import { clearEntryTurnGuard, closeEntryAcpClient, initEntryTurnGuard, settlePermissions } from './entry-state';
 import type { AssistantServices } from './given';
 import { buildEntryToolExecutionContext, ensureEntryMcpServer } from './mcp';
@@ -229,7 +229,7 @@ export class AssistantService implements TurnHooks {
     });
   }
 
-  closeEntryAcp = (entry: BookEntry): Promise<void> => closeEntryAcpClient(entry);
+  closeEntryAcp = closeEntryAcpClient;
 
   ensureMcpServer: TurnHooks['ensureMcpServer'] = (entry) => ensureEntryMcpServer({ entry, emit: this.emit });
 
@@ -257,7 +257,7 @@ export class AssistantService implements TurnHooks {
    * the next turn starts them with what is new, and the window gets the state.
    */
   notifyConfigChanged = inRounds(async () => {
-    await Promise.allSettled([...this.#entries.all()].filter(({ busy }) => !busy).map(this.closeEntryAcp));
+    await Promise.allSettled([...this.#entries.all()].filter(({ busy }) => !busy).map(closeEntryAcpClient));
     const active = this.#entries.get(this.#activeBookKey);
     if (active) await this.#showState(active);
   });
@@ -272,7 +272,7 @@ export class AssistantService implements TurnHooks {
         entry.activeTurnAllowManuscriptWrite = false;
         entry.mcpServer?.revokeAllGrants();
         if (entry.busy) entry.turnController?.abort(new Error(SESSION_LOST));
-        await this.closeEntryAcp(entry);
+        await closeEntryAcpClient(entry);
       }),
     );
   }

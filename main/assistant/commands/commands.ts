@@ -145,14 +145,18 @@ const isSearchResult = (found: unknown): found is ReferenceSearchResult =>
 /** Files what was talked about in the creation log, and begins a new thread. */
 async function startOver({ services, entry }: Command): Promise<BookRuntimeState> {
   const { title, messages } = entry.store.getActiveThread();
-  if (entry.adapter && messages.some(({ kind }) => kind !== 'compact')) {
+  const isWorthKeeping = messages.some(({ kind }) => kind !== 'compact');
+  let written: WriteSnapshot | undefined;
+  if (entry.adapter && isWorthKeeping) {
     const asked = messages.filter(({ role }) => role === 'user').slice(-4);
     const content = asked.map(({ text }) => `- ${cutText(oneLine(text), 80)}`).join('\n');
-    const written = entry.adapter.appendLog({
+    written = entry.adapter.appendLog({
       title: title === NEW_THREAD_TITLE ? '阶段讨论归档' : title,
       content: content || '- 归档当前对话并开启新线程。',
     });
-    services.recordCheckpoint(entry, written, '通过 /clear 归档创作日志');
   }
-  return services.newThread(entry);
+  const state = await services.newThread(entry);
+  // Recorded in the old thread, it would look like the work of an answer that got lost.
+  if (written) services.recordCheckpoint(entry, written, '通过 /clear 归档创作日志');
+  return state;
 }

@@ -3,7 +3,7 @@ import type { CliInstance } from '#shared/records/agents';
 import { CLI_DEFAULT_MODEL_ID } from '#shared/records/settings';
 import type { ResolvedConnection } from '../../models';
 import type { ExternalCliTurn } from '../entry';
-import { forgetAcpClient } from '../entry-state';
+import { forgetAcpClient, showActivity } from '../entry-state';
 import type { TurnAnswer } from '../given';
 import { issueExternalCliMcpGrant } from '../mcp';
 import { evaluateAcpPermission } from './agent-permission';
@@ -39,7 +39,7 @@ export async function executeExternalCliTurn(turn: ExternalCliTurn): Promise<Tur
     const opencodeEnvVars = connection && (await configureOpencode(turn, connection, url, token));
     const driver = await services.clis.getDriverForInstance(instance.id);
     const thread = entry.store.getActiveThread();
-    entry.activity = `正在通过 ${instance.name} 生成…`;
+    showActivity(entry, emit, `正在通过 ${instance.name} 生成…`);
     const { text, thought } = await driver.runChatTurn({
       instance,
       modelId,

@@ -3,7 +3,7 @@ import { followUp } from '../../follow-up';
 import { runEngineAssistantTurn } from '../../models';
 import type { OwnedEntry } from '../entries';
 import type { ManuscriptPermissionStore, TurnHooks } from '../entry';
-import { clearEntryTurnGuard, clearLiveAnswer, settlePermissions } from '../entry-state';
+import { clearEntryTurnGuard, clearLiveAnswer, settlePermissions, showActivity } from '../entry-state';
 import { executeExternalCliTurn } from '../external';
 import type { AssistantServices, StreamCallbacks, TurnAnswer } from '../given';
 import type { AssistantModeStore } from '../modes';
@@ -66,14 +66,17 @@ export async function executeAssistantTurn(turn: AssistantTurn): Promise<BookRun
     const showFailure = await turn.prepareState(entry);
     emit({ bookKey, type: 'error', requestId, error: message, code, state: showFailure() });
   }
-  const showEnd = await turn.prepareState(entry);
+  const showEnd = await turn.prepareState(entry).finally(() => endTurn(entry));
+  const state = showEnd();
+  emit({ bookKey, type: 'done', state });
+  return state;
+}
+
+function endTurn(entry: OwnedEntry): void {
   clearEntryTurnGuard(entry);
   clearLiveAnswer(entry);
   entry.pendingScopeSync = false;
   settlePermissions(entry);
-  const state = showEnd();
-  emit({ bookKey, type: 'done', state });
-  return state;
 }
 
 async function askChannel(turn: AssistantTurn, question: Question, stream: StreamCallbacks): Promise<TurnAnswer> {
@@ -130,7 +133,7 @@ async function askChannel(turn: AssistantTurn, question: Question, stream: Strea
     });
   }
   const connection = await resolveTargetConnection(services, target);
-  entry.activity = `正在调用 ${connection.name} (${connection.model})…`;
+  showActivity(entry, turn.emit, `正在调用 ${connection.name} (${connection.model})…`);
   return runEngineAssistantTurn({
     ...conversation,
     ...stream,
