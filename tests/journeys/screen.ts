@@ -31,8 +31,9 @@ export class Screen {
     Boolean(process.env.CI) ||
     ['Xvfb', 'openbox', 'xdotool', 'compare'].every((tool) => existsSync(join('/usr/bin', tool)));
 
-  static async open(width = 1440, height = 960): Promise<Screen> {
-    const size = ['-screen', '0', `${width}x${height}x24`];
+  /** What the screen shows is also kept in a file of the folder `frames`, when there is one. */
+  static async open(width = 1440, height = 960, frames?: string): Promise<Screen> {
+    const size = ['-screen', '0', `${width}x${height}x24`, ...(frames ? ['-fbdir', frames] : [])];
     // The server takes a free display and writes its number to descriptor 3.
     const server = spawn('Xvfb', ['-displayfd', '3', ...size, '-nolisten', 'tcp'], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
