@@ -58,6 +58,7 @@ const CONNECTION_RE = /^(ECONN|EPIPE|ETIMEDOUT)/;
  */
 export function messageOf(error: Error): string {
   const { code, syscall } = error as NodeJS.ErrnoException;
+  if (code === 'SQLITE_FULL') return FULL;
   if (!syscall || !code || !FILE_CALLS.has(syscall) || CONNECTION_RE.test(code)) return error.message;
   return REFUSALS[code] ?? `文件操作没有成功，请稍后再试（${code}）`;
 }

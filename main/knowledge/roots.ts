@@ -20,7 +20,8 @@ import {
 const SQLITE_FILE_EXTS = ['.sqlite', '.db', '.sqlite3'];
 const SKIP_DIR_NAMES = ['node_modules', '__macosx', '.git', '.obsidian', '.trash'];
 const PIECE_BYTES = 64 * 1024;
-export const MAX_KB_FILE_BYTES = 64 * 1024 * 1024;
+/** The largest file that is read as a whole, from a mounted folder or for the reference shelf. */
+export const MAX_REFERENCE_FILE_BYTES = 64 * 1024 * 1024;
 
 export interface LocalRoot {
   realPath: RealPath;
@@ -191,7 +192,7 @@ export function readKbFileSafelyBounded(
   pinnedRealRoot: string,
   expectedIdentity: string | null,
   relPath: string,
-  maxBytes = MAX_KB_FILE_BYTES,
+  maxBytes = MAX_REFERENCE_FILE_BYTES,
 ): BoundedRead {
   const root = verifyPinnedMountRoot(pinnedRealRoot, expectedIdentity);
   if (!relPath || relPath.includes('\0') || hasHiddenOrSkippedSegment(relPath)) {

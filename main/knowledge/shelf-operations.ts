@@ -5,9 +5,9 @@ import type { ReferenceWork } from '#shared/records/reference';
 import { SandboxError } from '../errors';
 import type { IpcRegistry } from '../ipc';
 import type { ImportedWorks } from './library';
+import { MAX_REFERENCE_FILE_BYTES } from './roots';
 
 const ALLOWED_REFERENCE_EXTS = ['.txt', '.epub', '.md'];
-const MAX_REFERENCE_IMPORT_BYTES = 64 * 1024 * 1024;
 
 /** Handles requests about the reference shelf. Only the main window may change what is on it. */
 export function registerReferenceIpcHandlers(
@@ -56,6 +56,6 @@ function assertImportable(filePath: unknown): string {
   }
   const found = lstatSync(path);
   if (!found.isFile()) throw new SandboxError('INVALID_PATH', '仅支持导入常规本地文件（禁止符号链接）');
-  if (found.size > MAX_REFERENCE_IMPORT_BYTES) throw new SandboxError('FILE_TOO_LARGE', '参考书文件大小超过 64MB 上限');
+  if (found.size > MAX_REFERENCE_FILE_BYTES) throw new SandboxError('FILE_TOO_LARGE', '参考书文件大小超过 64MB 上限');
   return path;
 }

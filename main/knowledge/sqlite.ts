@@ -49,9 +49,9 @@ export class RebuildableDatabase {
   }
 
   #open(): Db {
-    mkdirSync(dirname(this.path), { recursive: true });
     let db: Db | undefined;
     try {
+      mkdirSync(dirname(this.path), { recursive: true });
       db = new Database(this.path, { timeout: 5000 });
       db.pragma('foreign_keys = ON');
       db.pragma('journal_mode = WAL');

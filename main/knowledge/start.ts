@@ -12,6 +12,9 @@ import type { KnowledgeBase, ReferenceShelf } from './stores';
 /** How long (ms) after the start the mounted folders are looked over, so that the first window is not kept waiting. */
 const FOLLOW_FOLDERS_MS = 1500;
 
+/** How often (ms) the page hears which file is being read. */
+const PROGRESS_MS = 50;
+
 const DAMAGED = {
   kb: ['知识库索引已损坏', '旧索引已改名保留，新的索引是空的。请在「设置中心 → 参考书架与知识库」重新添加文件夹。'],
   shelf: ['参考书架已损坏', '旧数据已改名保留，新的书架是空的。请重新导入参考书。'],
@@ -26,8 +29,16 @@ export function startKnowledge(
     kb: join(userData, 'knowledge-base/kb-index.sqlite'),
     shelf: join(userData, 'reference-shelf/shelf.sqlite'),
   };
+  let shownAt = Number.NEGATIVE_INFINITY;
   const library = openLibrary(paths, {
-    onSyncProgress: (progress) => windows.mainWindow?.send('kb:syncProgress', progress),
+    onSyncProgress(progress) {
+      // Thousands of small files are read within seconds.
+      if (progress.phase === 'indexing') {
+        if (performance.now() - shownAt < PROGRESS_MS) return;
+        shownAt = performance.now();
+      }
+      windows.mainWindow?.send('kb:syncProgress', progress);
+    },
     onChanged: () => followUp('knowledge notice', onChanged),
     onDamaged(database) {
       const [message, detail] = DAMAGED[database];

@@ -7,7 +7,7 @@ import { type KbFileMeta, mapExtToFormat } from '../parsing/knowledge-file';
 import {
   hasHiddenOrSkippedSegment,
   isHiddenOrSkipped,
-  MAX_KB_FILE_BYTES,
+  MAX_REFERENCE_FILE_BYTES,
   posixFrom,
   verifyPinnedMountRoot,
 } from '../roots';
@@ -68,7 +68,7 @@ export async function scanKbFolderFilesAsync(
           if (visited.has(real)) continue;
           visited.add(real);
           await walk(real, relPath, depth + 1);
-        } else if (found.isFile() && found.size > 0 && found.size <= MAX_KB_FILE_BYTES) {
+        } else if (found.isFile() && found.size > 0 && found.size <= MAX_REFERENCE_FILE_BYTES) {
           const ext = extname(entry.name).toLowerCase();
           const format = mapExtToFormat(ext);
           const { size, mtimeMs } = found;

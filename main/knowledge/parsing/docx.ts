@@ -1,4 +1,5 @@
 import type { SourceParagraph } from '../passages';
+import { MAX_REFERENCE_FILE_BYTES } from '../roots';
 import { type Archive, openArchive } from './archive';
 import { characterOf, markupTokens, type Tag, tagsOf } from './markup';
 
@@ -10,7 +11,6 @@ export interface DocxDocument {
   fullText: string;
 }
 
-const MAX_DOCX_FILE_BYTES = 64 * 1024 * 1024;
 const DOCX_LIMITS = {
   label: 'DOCX',
   maxEntries: 2000,
@@ -28,7 +28,7 @@ const WORD_NAMESPACES = [
 type Styles = ReadonlyMap<string, number>;
 
 export async function parseDocxBuffer(bytes: Buffer, fallbackTitle: string): Promise<DocxDocument> {
-  if (bytes.length > MAX_DOCX_FILE_BYTES) throw new Error('DOCX 文件大小超过 64MB 安全上限');
+  if (bytes.length > MAX_REFERENCE_FILE_BYTES) throw new Error('DOCX 文件大小超过 64MB 安全上限');
   const archive = await openArchive(bytes, DOCX_LIMITS);
   const xml = await readPart(archive, 'word/document.xml');
   if (xml === null) throw new Error('DOCX 缺少 word/document.xml 正文内容');

@@ -3,11 +3,10 @@ import { parse } from 'node:path';
 import { cleanMarkdownForPureCopy } from '#shared/text/clean-text';
 import { parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { trimmedText } from '#shared/values';
+import { MAX_REFERENCE_FILE_BYTES } from '../roots';
 import { decodeBufferSmart } from './decode';
 import { importEpubBuffer } from './epub';
 import { addParagraph, linesOf, newVolume, type ParsedReferenceWork, splitPlainTextToVolumes } from './volumes';
-
-export const MAX_REFERENCE_FILE_BYTES = 64 * 1024 * 1024;
 
 /** Reads a work that the writer imports for study: plain text, EPUB or Markdown. */
 export async function parseReferenceFile(filePath: string): Promise<ParsedReferenceWork> {

@@ -85,8 +85,8 @@ export class ReferenceShelfStore {
     }
     if (!expression) return answer('检索词过短或仅包含停用词，请输入至少 2 个有效汉字或关键词。');
 
-    const { categories } = request;
-    const workIds = request.workIds?.filter(Boolean) ?? [];
+    const workIds = textsOf(request.workIds);
+    const categories = textsOf(request.categories);
     const hits = this.database.use((db) => queryLocalShelfPassages(db, expression, terms, workIds, limit));
     try {
       hits.push(...(this.#externalReader?.search(terms, { workIds, categories, limit }) ?? []));
@@ -169,6 +169,10 @@ export class ReferenceShelfStore {
     return result;
   }
 }
+
+/** These lists come from a page or a model, so anything may be in their place. */
+const textsOf = (list: unknown): string[] =>
+  Array.isArray(list) ? list.filter((item) => typeof item === 'string' && item) : [];
 
 const newJobId = () => `job_${randomUUID().slice(0, 10)}`;
 
