@@ -1,4 +1,5 @@
 import type { AssistantSendPayload, BookRuntimeState } from '#shared/records/assistant';
+import { messageOf } from '../../errors';
 import { followUp } from '../../follow-up';
 import { runEngineAssistantTurn } from '../../models';
 import type { OwnedEntry } from '../entries';
@@ -53,7 +54,7 @@ export async function executeAssistantTurn(turn: AssistantTurn): Promise<BookRun
     question.answerWith(finishedAnswer(entry, answer));
   } catch (error) {
     stream.end();
-    const message = error instanceof Error ? error.message : String(error);
+    const message = error instanceof Error ? messageOf(error) : String(error);
     const { code: known } = Object(error) as { code?: unknown };
     const code = typeof known === 'string' ? known : 'ASSISTANT_FAILED';
     entry.lastError = { code, message };
@@ -63,8 +64,10 @@ export async function executeAssistantTurn(turn: AssistantTurn): Promise<BookRun
       thread.messages.push(interrupted);
       followUp('keeping an interrupted answer', () => store.saveThread(thread));
     }
-    const showFailure = await turn.prepareState(entry);
-    emit({ bookKey, type: 'error', requestId, error: message, code, state: showFailure() });
+    await followUp('telling why an answer ended', async () => {
+      const showFailure = await turn.prepareState(entry);
+      emit({ bookKey, type: 'error', requestId, error: message, code, state: showFailure() });
+    });
   }
   const showEnd = await turn.prepareState(entry).finally(() => endTurn(entry));
   const state = showEnd();
