@@ -9,8 +9,8 @@ import { Scissors } from '#icon/Scissors';
 import { UserPlus } from '#icon/UserPlus';
 import { EDITOR_MARK_COLORS, type EditorMarkColor, stripInlineColorTags } from '#shared/text/color-marks';
 import { countNovelNetWords } from '#shared/text/net-words';
+import { copyTextToClipboard } from '../../controls/clipboard';
 import { formatCount } from '../../controls/count';
-import { copyTextToClipboard } from '../clipboard';
 import { applyColorMarkInView } from '../extensions/color-marks';
 import { sliceWithColors } from '../extensions/color-tags';
 import type {

@@ -1,0 +1,72 @@
+import './assistant-workspace.css';
+import { useEffect } from 'react';
+import { Snowflake } from '#icon/Snowflake';
+import { WarningCircle } from '#icon/WarningCircle';
+import { X } from '#icon/X';
+import { GLOBAL_BOOK_KEY } from '#shared/records/assistant';
+import { IconButton } from '../controls/icon-button';
+import { Loading } from '../controls/loading';
+import { useAssistantDraftStore } from '../state/assistant-draft-store';
+import { useAssistantStore } from '../state/assistant-store';
+import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+import { AssistantComposer } from './composer/assistant-composer';
+import { ThreadBar } from './thread-bar';
+import { MessageTimeline } from './timeline/message-timeline';
+
+/** The writer's conversations with the assistant about the open book. */
+export function AssistantWorkspace() {
+  const book = useWorkspaceStore(activeBook);
+  useEffect(() => {
+    void useAssistantStore
+      .getState()
+      .syncBookScope(
+        book
+          ? { bookId: book.id, bookRoot: book.bookRoot, bookTitle: book.title }
+          : { bookId: GLOBAL_BOOK_KEY, bookRoot: null, bookTitle: '通用创作助手' },
+      );
+  }, [book]);
+  return (
+    <>
+      <ThreadBar />
+      <Banners />
+      <Conversation />
+      <AssistantComposer />
+    </>
+  );
+}
+
+function Banners() {
+  const isFrozen = useAssistantStore((state) => state.runtime?.pendingScopeSync);
+  const error = useAssistantStore((state) => state.errorMessage);
+  return (
+    <>
+      {isFrozen && (
+        <p className="banner" role="status">
+          <Snowflake className="icon" />
+          <span>回复生成中，已冻结切书上下文以防止串书；完成后将自动同步到新作品。</span>
+        </p>
+      )}
+      {error && (
+        <p className="banner is-error" role="alert">
+          <WarningCircle className="icon" />
+          <span className="cut" title={error}>
+            {error}
+          </span>
+          <IconButton icon={X} title="关闭助手错误提示" onClick={useAssistantStore.getState().clearError} />
+        </p>
+      )}
+    </>
+  );
+}
+
+function Conversation() {
+  const runtime = useAssistantStore((state) => state.runtime);
+  if (!runtime) return <Loading>正在初始化创作助手…</Loading>;
+  return (
+    <MessageTimeline
+      runtime={runtime}
+      onSelectStarterPrompt={useAssistantDraftStore.getState().setDraftPrompt}
+      onRespondPermission={useAssistantStore.getState().respondPermission}
+    />
+  );
+}

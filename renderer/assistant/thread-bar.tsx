@@ -1,0 +1,39 @@
+import { useShallow } from 'zustand/react/shallow';
+import { Plus } from '#icon/Plus';
+import { Trash } from '#icon/Trash';
+import { FlatSelect } from '../controls/flat-select';
+import { IconButton } from '../controls/icon-button';
+import { useAssistantStore } from '../state/assistant-store';
+
+/** Chooses among the conversations about the book. */
+export function ThreadBar() {
+  const { threads, activeThreadId, isIdle } = useAssistantStore(
+    useShallow(({ runtime }) => ({
+      threads: runtime?.threads,
+      activeThreadId: runtime?.activeThreadId ?? '',
+      isIdle: runtime !== null && !runtime.busy,
+    })),
+  );
+  const { newThread, selectThread, deleteThread } = useAssistantStore.getState();
+  const isOnlyEmptyOne = threads?.length === 1 && threads[0]!.messageCount === 0;
+  return (
+    <div className="thread-bar">
+      <FlatSelect
+        compact
+        ariaLabel="切换助手对话线程"
+        placeholder="对话线程…"
+        value={activeThreadId}
+        options={threads?.map(({ id, title, messageCount }) => ({ value: id, label: `${title} (${messageCount})` }))}
+        disabled={!isIdle}
+        onChange={(id) => void selectThread(id)}
+      />
+      <IconButton icon={Plus} title="新建对话线程" disabled={!isIdle} onClick={() => void newThread()} />
+      <IconButton
+        icon={Trash}
+        title="删除当前对话线程"
+        disabled={!isIdle || isOnlyEmptyOne}
+        onClick={() => void deleteThread(activeThreadId)}
+      />
+    </div>
+  );
+}

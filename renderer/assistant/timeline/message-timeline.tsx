@@ -1,0 +1,80 @@
+import './timeline.css';
+import { useLayoutEffect, useRef, useState } from 'react';
+import { ArrowDown } from '#icon/ArrowDown';
+import type { BookRuntimeState } from '#shared/records/assistant';
+import { PermissionPromptCard } from '../cards/permission-prompt-card';
+import { useCopiedReply } from './copied-reply';
+import { liveReply, useMessageKeys } from './live-reply';
+import { Message } from './message';
+import { Welcome } from './welcome';
+
+interface MessageTimelineProps {
+  runtime: BookRuntimeState;
+  onSelectStarterPrompt(text: string): void;
+  onRespondPermission(promptId: string, optionId: string): void;
+}
+
+/** The conversation. It stays at its newest end unless the writer has scrolled up. */
+export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermission }: MessageTimelineProps) {
+  const { activeThread, busy, permissions } = runtime;
+  const { messages } = activeThread;
+  const list = useRef<HTMLDivElement>(null);
+  const isNearEnd = useRef(true);
+  const [offersLatest, setOffersLatest] = useState(false);
+  const { copiedId, copyReply } = useCopiedReply();
+  const keyOf = useMessageKeys(runtime);
+
+  function noteScroll(): void {
+    const { scrollHeight, scrollTop, clientHeight } = list.current!;
+    isNearEnd.current = scrollHeight - scrollTop - clientHeight < 80;
+    setOffersLatest(!isNearEnd.current && scrollHeight > clientHeight + 60);
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only new content moves the view, not a card that unfolds.
+  useLayoutEffect(() => {
+    if (!list.current) return;
+    if (isNearEnd.current) list.current.scrollTop = list.current.scrollHeight;
+    noteScroll();
+  }, [
+    messages.length,
+    runtime.partial,
+    runtime.partialThought,
+    runtime.liveToolSteps.length,
+    runtime.liveFileChanges.length,
+    permissions.length,
+  ]);
+
+  const showLatest = () => {
+    isNearEnd.current = true;
+    setOffersLatest(false);
+    list.current!.scrollTo({ top: list.current!.scrollHeight, behavior: 'smooth' });
+  };
+
+  if (messages.length === 0 && !busy)
+    return <Welcome runtime={runtime} onSelectStarterPrompt={onSelectStarterPrompt} />;
+  return (
+    <div className="conversation">
+      <div className="timeline" ref={list} onScroll={noteScroll}>
+        {(busy ? [...messages, liveReply(runtime)] : messages).map((message) => (
+          <Message
+            key={keyOf(message)}
+            message={message}
+            busy={busy}
+            activity={message.id ? undefined : runtime.activity}
+            isCopied={message.id === copiedId}
+            onCopy={copyReply}
+          />
+        ))}
+        {permissions.map((prompt) => (
+          <PermissionPromptCard key={prompt.id} prompt={prompt} onRespond={onRespondPermission} />
+        ))}
+      </div>
+      {offersLatest && (
+        <button type="button" className="button timeline-latest" onClick={showLatest}>
+          <ArrowDown className="icon" />
+          回到最新
+        </button>
+      )}
+    </div>
+  );
+}

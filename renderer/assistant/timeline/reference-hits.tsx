@@ -1,0 +1,32 @@
+import { BookOpenText } from '#icon/BookOpenText';
+import type { ReferenceHit } from '#shared/records/reference';
+import { useWorkspaceStore } from '../../state/workspace-store';
+
+const SHOWN = 8;
+
+/** Passages of the reference shelf that a search has found. */
+export const ReferenceHits = ({ hits = [] }: { hits?: readonly ReferenceHit[] }) =>
+  hits.slice(0, SHOWN).map((hit) => (
+    <section key={hit.hitId} className="hit">
+      <header>
+        <b>《{hit.workTitle}》</b>
+        <span className="cut" title={hit.chapterTitle}>
+          {hit.chapterTitle}
+        </span>
+        <span className="tag is-plain">
+          {hit.source === 'external' ? '外部' : '本地'} · #{hit.startOrdinal}-{hit.endOrdinal}
+        </span>
+      </header>
+      <p>{hit.snippet}</p>
+      <button type="button" className="tool" disabled={!hit.volumeId} onClick={() => read(hit)}>
+        <BookOpenText className="icon" />
+        精读前后文
+      </button>
+    </section>
+  ));
+
+function read({ workId, volumeId, source, startOrdinal, endOrdinal, workTitle, chapterTitle }: ReferenceHit): void {
+  useWorkspaceStore
+    .getState()
+    .openEvidenceReader({ workId, volumeId, source, startOrdinal, endOrdinal, workTitle, chapterTitle });
+}
