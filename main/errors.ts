@@ -43,14 +43,8 @@ const REFUSALS: Record<string, string> = {
   ENAMETOOLONG: '名称太长，请改短一些再试',
 };
 
-const FILE_CALLS = new Set(
-  `access chmod chown close copyfile cp fchmod fdatasync fstat fsync ftruncate futime link lstat lutime mkdir mkdtemp
-  open opendir read readlink realpath rename rm rmdir scandir stat statfs symlink truncate unlink utime watch write`.split(
-    /\s+/,
-  ),
-);
-/** Reading and writing fail with these on a connection, never on a file. */
-const CONNECTION_RE = /^(ECONN|EPIPE|ETIMEDOUT)/;
+/** What programs and connections fail with. */
+const NO_FILE_RE = /^(spawn|connect|getaddrinfo|listen|bind|kill)|ECONN|EPIPE|ETIMEDOUT/;
 
 /**
  * The message that the writer gets for an error. What the system says of files is replaced, as it is worded for
@@ -59,6 +53,6 @@ const CONNECTION_RE = /^(ECONN|EPIPE|ETIMEDOUT)/;
 export function messageOf(error: Error): string {
   const { code, syscall } = error as NodeJS.ErrnoException;
   if (code === 'SQLITE_FULL') return FULL;
-  if (!syscall || !code || !FILE_CALLS.has(syscall) || CONNECTION_RE.test(code)) return error.message;
+  if (!syscall || !code || NO_FILE_RE.test(`${syscall} ${code}`)) return error.message;
   return REFUSALS[code] ?? `文件操作没有成功，请稍后再试（${code}）`;
 }

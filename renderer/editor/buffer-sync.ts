@@ -63,7 +63,7 @@ export class BufferSync {
     this.#waiting = this.#waiting?.compose(changes) ?? changes;
     this.#showWaiting();
     // Whoever gets unsaved words back goes on behind them.
-    if (isRecovered && change) {
+    if (isRecovered && change && !this.#waiting) {
       this.view.dispatch({ selection: { anchor: change.from + change.insert.length }, scrollIntoView: true });
     }
   }

@@ -59,6 +59,16 @@ test('what was typed in a side pane is kept from a crash, also for a writer who 
   expect(backEnd.drafts).toMatchObject([{ relPath: CHAPTER, content: '一甲' }]);
 });
 
+test('a crash draft that is still on offer stays while its document is written in', async () => {
+  const draft = { workspaceRoot: '/书', relPath: CHAPTER, content: '救回的', updatedAt: '' };
+  backEnd.drafts.push(draft);
+  useWorkspaceStore.setState({ recoverableDrafts: [draft] });
+  await show({ relPath: CHAPTER });
+  await type(views()[0]!, '甲');
+  await show();
+  expect(backEnd.drafts).toMatchObject([{ content: '救回的' }]);
+});
+
 test('a window of its own may show a typed text late, and never takes it back', async () => {
   const onChange = vi.fn();
   const buffer: StandaloneBuffer = {

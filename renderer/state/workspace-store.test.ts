@@ -20,6 +20,16 @@ beforeEach(async () => {
   await state().openFile('正文/1.md');
 });
 
+test('what is derived from a book follows renames and deletions, not only saves', async () => {
+  const { onBookChanged } = await import('./workspace-store');
+  const heard = vi.fn();
+  onBookChanged(heard);
+  await state().renameEntry('正文/2.md', '3.md');
+  expect(heard).toHaveBeenCalledTimes(1);
+  await state().deleteEntry('正文/3.md');
+  expect(heard).toHaveBeenCalledTimes(2);
+});
+
 test('of two workspaces opened in a row only the newest is shown, and by the back end too', async () => {
   const release = backEnd.hold('workspace:open');
   const first = state().openWorkspace('/b');

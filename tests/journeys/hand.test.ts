@@ -214,9 +214,14 @@ test('what is pressed in the drawer or beside the text gets the keys, not the ch
   await saved(SECOND, `又${before}`);
 });
 
-test('focus mode leaves the tree as it was', async () => {
-  await row('人物').click();
-  await row('温伯').waitFor();
+test('a document made from the menu of a closed folder is seen in it, and focus mode leaves the tree so', async () => {
+  await row('人物').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '新建文档' }).click();
+  await page.locator('dialog input:focus').waitFor();
+  await page.keyboard.type('阿海');
+  await press('Enter');
+  await page.getByRole('tab', { name: '阿海', selected: true }).waitFor();
+  await row('阿海').waitFor();
   await press('F11');
   await page.getByText('退出专注模式').waitFor();
   await press('F11');
