@@ -13,7 +13,11 @@ export interface StoryFlowContext {
   activeDocument: string | null;
   summariesByRelPath: Record<string, string>;
   inlineEditPlacementId: string | null;
+  editingEdgeId: string | null;
 }
+
+/** Moving dashes are painted anew all the time; by the hundred they would take every frame. */
+const MAX_FLOWING_EDGES = 12;
 
 interface StoryFlowGraph {
   nodes: StoryNode[];
@@ -23,12 +27,19 @@ interface StoryFlowGraph {
 /** Turns a page into what the canvas draws: lines above frames, cards above both. */
 export function buildStoryFlowGraph(page: CanvasPage, context: StoryFlowContext): StoryFlowGraph {
   const placements = new Map(page.placements.map((placement) => [placement.id, placement]));
+  const flows = page.edges.filter(({ dashed }) => dashed).length <= MAX_FLOWING_EDGES;
+  const dashes = flows ? 'is-dashed is-flowing' : 'is-dashed';
   return {
     nodes: [...page.frames.map(frameNode), ...page.placements.map((placement) => cardNode(placement, context))],
     edges: page.edges.flatMap((edge) => {
       const source = placements.get(edge.source);
       const target = placements.get(edge.target);
-      return source && target ? flowEdge(edge, page.edgeStyle, source, target) : [];
+      if (!source || !target) return [];
+      return {
+        ...flowEdge(edge, page.edgeStyle, source, target),
+        className: edge.dashed ? dashes : undefined,
+        selected: edge.id === context.editingEdgeId,
+      };
     }),
   };
 }
@@ -70,7 +81,7 @@ function cardNode({ id, cardId, position, size }: CardPlacement, context: StoryF
 }
 
 const flowEdge = (
-  { id, source, target, label, dashed }: StoryEdge,
+  { id, source, target, label }: StoryEdge,
   style: CanvasPage['edgeStyle'],
   from: CardPlacement,
   to: CardPlacement,
@@ -83,9 +94,10 @@ const flowEdge = (
   label,
   labelBgPadding: [6, 3],
   labelBgBorderRadius: 4,
-  className: dashed ? 'is-dashed' : undefined,
   markerEnd: 'story-arrow',
   zIndex: 1,
+  // Otherwise a box around cards would select their lines too.
+  selectable: false,
 });
 
 /** The sides at which a line leaves one card and enters the other: those that face each other. */
@@ -134,9 +146,7 @@ export function mergeSyncedStoryFlowEdges(live: StoryFlowEdge[], graph: StoryFlo
     live,
     graph.map((edge) => {
       const shown = liveById.get(edge.id);
-      if (!shown) return edge;
-      const merged = shown.selected === undefined ? edge : { ...edge, selected: shown.selected };
-      return isSame(shown, merged) ? shown : merged;
+      return shown && isSame(shown, edge) ? shown : edge;
     }),
   );
 }

@@ -41,7 +41,9 @@ export const StickyStoryCardNode = memo(
         >
           {!card && <MissingCard id={id} />}
           {card && isInlineEditing && <WrittenCard key={card.id} id={id} card={card} prefers={prefers} />}
-          {card && !isInlineEditing && <ShownCard id={id} {...data} card={card} onEdit={startEditing} />}
+          {card && !isInlineEditing && (
+            <ShownCard id={id} {...data} card={card} selected={selected} onEdit={startEditing} />
+          )}
         </article>
         <CardHandles />
         {selected && <Resizer id={id} />}
@@ -54,10 +56,13 @@ export const StickyStoryCardNode = memo(
 interface ShownCardProps extends Omit<StickyCardNode['data'], 'card'> {
   id: string;
   card: BookCard;
+  selected: boolean;
   onEdit: (part: Part) => void;
 }
 
-function ShownCard({ id, card, docPreview, isBrokenLink, onEdit }: ShownCardProps) {
+function ShownCard({ id, card, docPreview, isBrokenLink, selected, onEdit }: ShownCardProps) {
+  // A thousand cards open sooner without the buttons that nobody sees.
+  const [wasHovered, setWasHovered] = useState(false);
   const linked = isBrokenLink ? undefined : linkedRelPath(card.origin);
   const text = card.content.trim() || docPreview?.trim();
   const openOrEdit = (event: MouseEvent) => {
@@ -73,12 +78,15 @@ function ShownCard({ id, card, docPreview, isBrokenLink, onEdit }: ShownCardProp
     <div
       className="sticky-face"
       title={linked ? `双击打开 ${linked}` : `${card.title}（双击原位编辑）`}
+      onPointerEnter={() => setWasHovered(true)}
       onDoubleClick={openOrEdit}
     >
       <h4>{card.title}</h4>
-      <CardTools id={id} card={card} onExpand={() => handleOpenDetailModal(id)}>
-        <IconButton icon={PencilSimple} title="原位编辑" onClick={() => onEdit('body')} />
-      </CardTools>
+      {(selected || wasHovered) && (
+        <CardTools id={id} card={card} onExpand={() => handleOpenDetailModal(id)}>
+          <IconButton icon={PencilSimple} title="原位编辑" onClick={() => onEdit('body')} />
+        </CardTools>
+      )}
       <p className={text ? '' : 'is-blank'}>{text || '双击直接输入内容…'}</p>
       <StickyStoryCardFooter
         origin={card.origin}
@@ -170,15 +178,20 @@ const SIDES = Object.values(Position);
 /** Where lines begin and end. Each side takes both. */
 const CardHandles = memo(() => SIDES.map((side) => <Handle key={side} id={side} type="source" position={side} />));
 
-const Resizer = ({ id }: { id: string }) => (
-  <NodeResizer
-    minWidth={150}
-    minHeight={120}
-    maxWidth={480}
-    maxHeight={420}
-    onResizeEnd={(_, box) => handleResizeCardEnd(id, ...wholeBox(box))}
-  />
-);
+/** For a card that is selected alone. */
+function Resizer({ id }: { id: string }) {
+  const isOneOfSeveral = useStorylineCanvasState((state) => state.selectedPlacementIds.length > 1);
+  if (isOneOfSeveral) return null;
+  return (
+    <NodeResizer
+      minWidth={150}
+      minHeight={120}
+      maxWidth={480}
+      maxHeight={420}
+      onResizeEnd={(_, box) => handleResizeCardEnd(id, ...wholeBox(box))}
+    />
+  );
+}
 
 export const wholeBox = ({ width, height, x, y }: ResizeParams) =>
   [Math.round(width), Math.round(height), Math.round(x), Math.round(y)] as const;

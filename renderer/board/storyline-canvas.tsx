@@ -99,6 +99,7 @@ function useProjection(page: CanvasPage, activeRelPath: string | null): void {
   const cards = useCardStore((state) => state.cards);
   const summariesByRelPath = useBoardStore((state) => state.summariesByRelPath);
   const inlineEditPlacementId = useStorylineCanvasState((state) => state.inlineEditPlacementId);
+  const editingEdgeId = useStorylineCanvasState((state) => state.editingEdgeId);
 
   const cardsById = useMemo(() => new Map(cards.map((card) => [card.id, card])), [cards]);
   const documents = useMemo(
@@ -108,8 +109,15 @@ function useProjection(page: CanvasPage, activeRelPath: string | null): void {
   const activeDocument = activeRelPath && toBookRelPath(book, snapshot?.mode, activeRelPath);
   const graph = useMemo(
     () =>
-      buildStoryFlowGraph(page, { cardsById, documents, activeDocument, summariesByRelPath, inlineEditPlacementId }),
-    [page, cardsById, documents, activeDocument, summariesByRelPath, inlineEditPlacementId],
+      buildStoryFlowGraph(page, {
+        cardsById,
+        documents,
+        activeDocument,
+        summariesByRelPath,
+        inlineEditPlacementId,
+        editingEdgeId,
+      }),
+    [page, cardsById, documents, activeDocument, summariesByRelPath, inlineEditPlacementId, editingEdgeId],
   );
   useLayoutEffect(
     () =>
