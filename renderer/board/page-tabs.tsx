@@ -75,51 +75,53 @@ export function BoardPageTabs({ activePageId, onSelectPage }: BoardPageTabsProps
   };
 
   return (
-    <div
-      className="page-tabs"
-      role="tablist"
-      aria-label="故事线画布页签"
-      tabIndex={-1}
-      onKeyDown={(event) => moveThrough('[role=tab]', event)}
-    >
-      {pages.map((page) =>
-        page.id === renamingId ? (
-          <NameField key={page.id} name={page.name} onClose={(written) => rename(page, written)} />
-        ) : (
-          <div
-            key={page.id}
-            className="page-tab"
-            role="tab"
-            aria-selected={page.id === shownId}
-            tabIndex={0}
-            title="单击切换画布 · 双击重命名"
-            onClick={() => select(page.id)}
-            onDoubleClick={() => setRenamingId(page.id)}
-            onKeyDown={(event) => {
-              if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
-              event.preventDefault();
-              select(page.id);
-            }}
-          >
-            <Presentation className="icon" />
-            <span className="cut">{page.name}</span>
-            {pages.length > 1 && (
-              <button
-                type="button"
-                className="tab-close"
-                title={`删除画布「${page.name}」`}
-                aria-label={`删除画布 ${page.name}`}
-                onClick={(event) => {
-                  event.stopPropagation();
-                  askToRemove(page);
-                }}
-              >
-                <X className="icon" weight="bold" />
-              </button>
-            )}
-          </div>
-        ),
-      )}
+    <div className="page-tabs">
+      <div
+        role="tablist"
+        aria-label="故事线画布页签"
+        tabIndex={-1}
+        onKeyDown={(event) => moveThrough('[role=tab]', event)}
+      >
+        {pages.map((page) =>
+          page.id === renamingId ? (
+            <NameField key={page.id} name={page.name} onClose={(written) => rename(page, written)} />
+          ) : (
+            <div
+              key={page.id}
+              className="page-tab"
+              role="tab"
+              aria-selected={page.id === shownId}
+              tabIndex={0}
+              title="单击切换画布 · 双击重命名"
+              onClick={() => select(page.id)}
+              onDoubleClick={() => setRenamingId(page.id)}
+              onKeyDown={(event) => {
+                if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
+                event.preventDefault();
+                select(page.id);
+              }}
+            >
+              <Presentation className="icon" />
+              <span className="cut">{page.name}</span>
+              {pages.length > 1 && (
+                // biome-ignore lint/a11y: nothing inside a tab may take the focus; for the keyboard there is Delete.
+                <span
+                  role="button"
+                  className="tab-close"
+                  title={`删除画布「${page.name}」`}
+                  aria-label={`删除画布 ${page.name}`}
+                  onClick={(event) => {
+                    event.stopPropagation();
+                    askToRemove(page);
+                  }}
+                >
+                  <X className="icon" weight="bold" />
+                </span>
+              )}
+            </div>
+          ),
+        )}
+      </div>
       <IconButton icon={Plus} title="新建支线故事线画布" aria-label="新建支线画布" onClick={add} />
     </div>
   );

@@ -12,7 +12,7 @@ import {
   useViewportStore,
   type ViewportStore,
 } from '@xyflow/react';
-import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { CornersOut } from '#icon/CornersOut';
 import { Minus } from '#icon/Minus';
 import { Plus } from '#icon/Plus';
@@ -55,6 +55,8 @@ interface StorylineCanvasProps {
 export function StorylineCanvas({ page, activeRelPath, isPopout, isMaximized }: StorylineCanvasProps) {
   useShownPage(page.id, isPopout);
   useProjection(page, activeRelPath);
+  // On an empty page the view would otherwise jump to the first card, which is being written by then.
+  const [hadItems] = useState(page.placements.length + page.frames.length > 0);
   return (
     <div className="story-canvas" tabIndex={-1}>
       <StoryCanvasToolbar page={page} />
@@ -68,7 +70,7 @@ export function StorylineCanvas({ page, activeRelPath, isPopout, isMaximized }: 
         onKeyDown={followKeyMove}
       >
         <ReactFlowProvider>
-          <Canvas hasMiniMap={isMaximized || isPopout} />
+          <Canvas fits={hadItems} hasMiniMap={isMaximized || isPopout} />
           <FocusRequests page={page} />
         </ReactFlowProvider>
         <StorylineCanvasOverlays />
@@ -144,7 +146,7 @@ const drag = (_: unknown, node: StoryNode, nodes: StoryNode[]) => handleNodeDrag
 const stopDrag = (_: unknown, node: StoryNode, nodes: StoryNode[]) => handleNodeDragStop(draggedNodes(node, nodes));
 const draggedNodes = (node: StoryNode, nodes: StoryNode[]) => (nodes.length > 0 ? nodes : [node]);
 
-function Canvas({ hasMiniMap }: { hasMiniMap: boolean }) {
+function Canvas({ fits, hasMiniMap }: { fits: boolean; hasMiniMap: boolean }) {
   const nodes = useStorylineCanvasState((state) => state.nodes);
   const edges = useStorylineCanvasState((state) => state.edges);
   const { onNodesChange, onEdgesChange } = useStorylineCanvasState.getState();
@@ -168,7 +170,7 @@ function Canvas({ hasMiniMap }: { hasMiniMap: boolean }) {
       deleteKeyCode={null}
       minZoom={0.2}
       maxZoom={2}
-      fitView
+      fitView={fits}
       fitViewOptions={FIT_VIEW_OPTIONS}
       proOptions={NO_ATTRIBUTION}
       onInit={takeFlow}
