@@ -135,9 +135,7 @@ export async function handleChangeCardColor(cardId: string, color: BookCardColor
   const { bookId, bookRoot } = useCardStore.getState();
   await latestUpdate;
   if (!bookRoot || !isSameLoadedBookRoot(bookRoot)) return;
-  const card = useCardStore.getState().cards.find(({ id }) => id === cardId);
-  if (!card) return;
-  const saved = await handleUpdateCard({ bookId, bookRoot }, { id: cardId, title: card.title, color });
+  const saved = await handleUpdateCard({ bookId, bookRoot }, { id: cardId, color });
   if (!saved.ok) announce(saved.error);
 }
 

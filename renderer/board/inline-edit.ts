@@ -22,21 +22,31 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
   const [edit] = useState(() => {
     const { bookId, bookRoot } = useCardStore.getState();
     let latest = draft;
-    let isFinished = false;
+    /** What the card holds, as far as this edit knows. The card's own text may have been changed elsewhere. */
+    let sent: CardDraft = { title: card.title, content: card.content };
+    let isCancelled = false;
 
+    /** Does nothing when there is nothing new. The writing may go on afterwards. */
     async function commit(): Promise<void> {
-      if (isFinished) return;
-      isFinished = true;
+      if (isCancelled) return;
       unsaved.delete(placementId);
       const written = latest;
-      const input = { id: card.id, ...editedFields(card, written) };
-      if (Object.keys(input).length === 1) return;
+      const before = sent;
+      const title = written.title.trim() || before.title || '未命名卡片';
+      const { content } = written;
+      // Other fields may have been changed elsewhere meanwhile, so they are left out.
+      const edited = {
+        ...(title !== before.title && { title }),
+        ...(content !== before.content && { content }),
+      };
+      if (Object.keys(edited).length === 0) return;
       const { cards, bookRoot: inView } = useCardStore.getState();
-      const stored = samePathHere(inView, bookRoot) ? cards.find(({ id }) => id === card.id) : card;
-      // The card was deleted, which the writer has confirmed.
-      if (!stored) return;
-      const saved = await handleUpdateCard({ bookId, bookRoot }, { title: stored.title, ...input });
+      const isDeleted = samePathHere(inView, bookRoot) && !cards.some(({ id }) => id === card.id);
+      if (isDeleted) return;
+      sent = { title, content };
+      const saved = await handleUpdateCard({ bookId, bookRoot }, { id: card.id, ...edited });
       if (saved.ok) return;
+      sent = before;
       unsaved.set(placementId, written);
       announce(saved.error);
       const isFree = useStorylineCanvasState.getState().inlineEditPlacementId === null;
@@ -54,7 +64,7 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
         handleStopInlineEdit(placementId);
       },
       cancelAndExit() {
-        isFinished = true;
+        isCancelled = true;
         unsaved.delete(placementId);
         handleStopInlineEdit(placementId);
       },
@@ -117,9 +127,3 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
 /** A card that was just made begins with its title. */
 const isFreshCard = ({ origin, content, title }: BookCard) =>
   origin.kind === 'manual' && !content.trim() && title.startsWith('新剧情卡 ');
-
-/** Other fields may have been changed elsewhere meanwhile, so they are left out. */
-function editedFields(card: BookCard, { title, content }: CardDraft): Partial<CardDraft> {
-  const written = title.trim() || card.title || '未命名卡片';
-  return { ...(written !== card.title && { title: written }), ...(content !== card.content && { content }) };
-}

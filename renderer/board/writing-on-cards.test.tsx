@@ -1,0 +1,112 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { BoardDocument } from '#shared/records/board';
+import type { BookCard } from '#shared/records/cards';
+import { HeldBridge } from '../../tests/held-bridge';
+import { useBoardStore } from '../state/board-store';
+import { useCardStore } from '../state/card-store';
+import { saveHeldBackEdits } from '../state/held-back-edits';
+import { useStorylineCanvasState } from './canvas-state';
+import { handleChangeCardColor, handleStartInlineEdit } from './card-actions';
+import { StorylineCanvas } from './storyline-canvas';
+
+const card = (fields: Partial<BookCard> = {}): BookCard => ({
+  id: 'card-1',
+  title: '借火',
+  content: '台风前夜。',
+  color: 'yellow',
+  tags: [],
+  origin: { kind: 'manual' },
+  createdAt: '',
+  updatedAt: '',
+  ...fields,
+});
+const page = (id: string) => ({ id, name: id, edgeStyle: 'polyline' as const, frames: [], placements: [], edges: [] });
+const placement = { id: 'pl-1', cardId: 'card-1', position: { x: 0, y: 0 } };
+const board: BoardDocument = {
+  version: 3,
+  updatedAt: '1',
+  activePageId: 'page-1',
+  pages: [{ ...page('page-1'), placements: [placement] }, page('page-2')],
+};
+
+let bridge: HeldBridge;
+let root: Root;
+const show = (index: number) =>
+  act(async () =>
+    root.render(
+      <StorylineCanvas page={board.pages[index]!} activeRelPath={null} isPopout={false} isMaximized={false} />,
+    ),
+  );
+const area = () => document.querySelector<HTMLTextAreaElement>('[aria-label=卡片内容]');
+const saves = () => bridge.waiting('cards:upsert').map(({ bookRoot, input }) => ({ bookRoot, ...input }));
+const saved = (fields: Partial<BookCard>) =>
+  act(() =>
+    bridge.answer('cards:upsert', {
+      card: card(fields),
+      collection: { version: 1, updatedAt: '', cards: [card(fields)] },
+    }),
+  );
+
+async function write(text: string): Promise<void> {
+  if (!area()) await act(async () => handleStartInlineEdit('pl-1'));
+  Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')!.set!.call(area(), text);
+  await act(async () => void area()!.dispatchEvent(new Event('input', { bubbles: true })));
+}
+const press = (key: string, ctrlKey = false) =>
+  act(async () => void area()!.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey, bubbles: true })));
+
+beforeEach(async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  bridge = new HeldBridge();
+  const book = { bookId: 'a', bookRoot: '/a', loading: false, error: null };
+  useCardStore.setState({ ...book, cards: [card()] });
+  useBoardStore.setState({ ...book, loadedBookRoot: '/a', board });
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+  await show(0);
+});
+afterEach(() => act(async () => root.unmount()));
+
+test('what was written on a card is saved when its page disappears, into the book in which it was begun', async () => {
+  await write('台风前夜，父亲出海。');
+  act(() => useCardStore.setState({ bookId: 'b', bookRoot: '/b', cards: [] }));
+  await show(1);
+  expect(saves()).toEqual([{ bookRoot: '/a', id: 'card-1', content: '台风前夜，父亲出海。', mustExist: true }]);
+});
+
+test('the window asks for it before it closes, and Escape alone drops it', async () => {
+  await write('写了一半');
+  void saveHeldBackEdits();
+  expect(saves()).toMatchObject([{ content: '写了一半' }]);
+  await saved({ content: '写了一半' });
+  // The window stayed open after all.
+  await write('写了一半，又写');
+  await press('Enter', true);
+  expect(saves()).toMatchObject([{ content: '写了一半，又写' }]);
+  await saved({ content: '写了一半，又写' });
+  await write('不要了');
+  await press('Escape');
+  expect([area(), saves()]).toEqual([null, []]);
+});
+
+test('a text that cannot be saved opens again, with the reason', async () => {
+  await write('父亲出海。');
+  await press('Enter', true);
+  expect(area()).toBeNull();
+  await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
+  expect(area()!.value).toBe('父亲出海。');
+  expect(useStorylineCanvasState.getState().toastMessage).toBe('磁盘已满');
+});
+
+test('a colour that ends the writing does not bring the old text back', async () => {
+  await write('父亲出海。');
+  await act(async () => void document.body.dispatchEvent(new MouseEvent('mousedown', { bubbles: true })));
+  const colored = handleChangeCardColor('card-1', 'blue');
+  expect(saves()).toMatchObject([{ content: '父亲出海。' }]);
+  await saved({ content: '父亲出海。' });
+  expect(saves()).toEqual([{ bookRoot: '/a', id: 'card-1', color: 'blue', mustExist: true }]);
+  await saved({ color: 'blue' });
+  await colored;
+});
