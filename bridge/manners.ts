@@ -1,5 +1,5 @@
 import type { EditCommand } from '#shared/page-channel';
-import { showTextMenu } from './text-menu';
+import { showTextMenu, watchTextMenu } from './text-menu';
 
 /** What a person may want of the host, once the browser does not do it. */
 interface Wishes {
@@ -19,6 +19,7 @@ export function keepBrowserOut(platform: string, { openWindow, edit }: Wishes): 
     event.preventDefault();
     if (isEditable(event)) showTextMenu(event, edit);
   });
+  watchTextMenu();
 
   const openLink = (event: MouseEvent) => {
     const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);

@@ -9,19 +9,26 @@ const ENTRIES: readonly [command: EditCommand, label: string, enabledWith: strin
   ['selectAll', '全选', 'selectAll'],
 ];
 
-let closeOpen = () => {};
+const HIGHLIGHTED = 'is-highlighted';
+
+let menu: HTMLElement | null = null;
+
+function close(): void {
+  menu?.remove();
+  menu = null;
+}
 
 /**
  * Shows a menu for the text that was clicked, in place of the browser's, which offers passwords and developer tools.
  * The text keeps the focus meanwhile: losing it would end a renaming. The page's styles are those of every menu.
  */
 export function showTextMenu(event: MouseEvent, edit: (command: EditCommand) => void): void {
-  closeOpen();
-  const menu = document.createElement('div');
+  close();
+  menu = document.createElement('div');
   menu.className = 'menu text-menu';
   menu.role = 'menu';
   menu.popover = 'manual';
-  const items = ENTRIES.map(([command, label, enabledWith]) => {
+  for (const [command, label, enabledWith] of ENTRIES) {
     const item = document.createElement('button');
     item.type = 'button';
     item.role = 'menuitem';
@@ -32,49 +39,39 @@ export function showTextMenu(event: MouseEvent, edit: (command: EditCommand) => 
       close();
       edit(command);
     };
-    return item;
-  });
-  menu.append(...items);
+    menu.append(item);
+  }
   // What lies outside of a modal dialog takes no clicks.
   const [target] = event.composedPath() as [HTMLElement];
   (target.closest('dialog') ?? document.body).append(menu);
   menu.showPopover();
   menu.style.left = `${Math.max(0, Math.min(event.clientX, innerWidth - menu.offsetWidth))}px`;
   menu.style.top = `${Math.max(0, Math.min(event.clientY, innerHeight - menu.offsetHeight))}px`;
+}
 
-  const listening = new AbortController();
-  const { signal } = listening;
-  const close = () => {
-    listening.abort();
-    menu.remove();
-  };
-  closeOpen = close;
-  menu.onpointerdown = (event) => event.stopPropagation();
-  menu.onmousedown = (event) => event.preventDefault();
-  menu.oncontextmenu = (event) => event.preventDefault();
-  for (const type of ['blur', 'resize', 'wheel'] as const)
-    window.addEventListener(type, close, { signal, passive: true });
-  window.addEventListener('pointerdown', (event) => !menu.contains(event.target as Node) && close(), {
-    signal,
-    capture: true,
-  });
-  window.addEventListener(
-    'keydown',
-    (event) =>
-      pressed(
-        event,
-        items.filter((item) => !item.disabled),
-        close,
-      ),
-    {
-      signal,
-      capture: true,
-    },
-  );
+/**
+ * To be called before the page has listeners: what is pressed in the menu is not for the page, which would close the
+ * popover that the text lies in.
+ */
+export function watchTextMenu(): void {
+  window.addEventListener('mousedown', pressed, true);
+  window.addEventListener('keydown', typed, true);
+  for (const type of ['blur', 'resize', 'scroll']) {
+    window.addEventListener(type, (event) => event.target !== menu && close(), { capture: true, passive: true });
+  }
+}
+
+function pressed(event: MouseEvent): void {
+  if (menu?.contains(event.target as Node)) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  } else close();
 }
 
 /** The keys go to the text, so the menu takes from them what is meant for it. Any other key closes it. */
-function pressed(event: KeyboardEvent, items: readonly HTMLElement[], close: () => void): void {
+function typed(event: KeyboardEvent): void {
+  if (!menu) return;
+  const items = [...menu.querySelectorAll<HTMLElement>(':enabled')];
   const at = items.findIndex((item) => item.classList.contains(HIGHLIGHTED));
   const highlight = (next: number) => {
     items[at]?.classList.remove(HIGHLIGHTED);
@@ -90,5 +87,3 @@ function pressed(event: KeyboardEvent, items: readonly HTMLElement[], close: () 
   event.preventDefault();
   event.stopImmediatePropagation();
 }
-
-const HIGHLIGHTED = 'is-highlighted';

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { Program } from './harness';
 import { Screen } from './screen';
 
@@ -18,6 +18,8 @@ describe.skipIf(!Screen.isInstalled)('in a visible window', () => {
     screen = await Screen.open();
     const vault = Object.fromEntries(CHAPTERS.map((chapter) => [`退潮以后/正文/${chapter}.md`, '台风走后']));
     program = Program.start({ screen, dialogs: 'shown', vault, settings: { autoSaveEnabled: false } });
+  });
+  beforeEach(async () => {
     main = await program.mainPage();
   });
   afterAll(async () => {
@@ -32,14 +34,13 @@ describe.skipIf(!Screen.isInstalled)('in a visible window', () => {
     await expect.poll(() => screen.titleInFront()).toBe(PICKER);
     await screen.turnTo('岫檀铃');
     await expect.poll(() => screen.titleInFront()).toBe(PICKER);
-    await screen.press('F12', 'ctrl+p', 'ctrl+t');
     const picker = await program.dialog(PICKER);
     await picker.getByText('书库').waitFor();
+    await screen.press('F12', 'ctrl+p', 'ctrl+t');
     await isSeen(picker);
     await screen.press('Escape');
     await expect.poll(() => picker.isClosed()).toBe(true);
-    main = await program.mainPage();
-    await isSeen(main);
+    await isSeen(await program.mainPage());
   });
 
   test('a text field has a menu of its own, by which text comes from the clipboard', async () => {
@@ -57,7 +58,14 @@ describe.skipIf(!Screen.isInstalled)('in a visible window', () => {
       await main.getByRole('menuitem', { name: '粘贴' }).click();
       await expect.poll(() => name.inputValue()).toBe(text);
     }
+    // The first Escape is for the menu, the second for the dialog beneath.
+    await screen.click(await screen.find(name), 3);
+    await main.getByRole('menu').waitFor();
     await screen.press('Escape');
+    await main.getByRole('menu').waitFor({ state: 'detached' });
+    expect(await name.isVisible()).toBe(true);
+    await screen.press('Escape');
+    await name.waitFor({ state: 'detached' });
   });
 
   test('windows of their own stand beside one another', async () => {
