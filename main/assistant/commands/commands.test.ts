@@ -85,6 +85,15 @@ test('/clear files the thread in the log and begins a new one', async () => {
   expect(told.at(-1)).toMatchObject({ type: 'snapshot', state: { busy: false } });
 });
 
+test('/clear after a failed question leaves no trace in the old thread', async () => {
+  model.script.push({ status: 500, json: {} });
+  const { activeThread } = await send('问');
+  expect(activeThread.messages).toHaveLength(1);
+  await send('/clear');
+  const again = await assistant.selectThread(scope(), activeThread.id);
+  expect(again.activeThread.messages).toHaveLength(1);
+});
+
 test('/compact replaces the thread by a summary', async () => {
   expect((await send('/compact')).activeThread.messages).toEqual([]);
   for (let index = 1; index <= 9; index++) await send(`第${index}问`);
