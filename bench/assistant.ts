@@ -78,22 +78,20 @@ const bench: Bench = async (folder) => {
     model.script.push({ text: Array.from({ length: 500 }, () => '潮水退去以后，'.repeat(29)), delay: 1 });
     return ask('send', { text: '写长一点' });
   });
-  const updates = await pause(`the assistant changes 20 of ${CARDS.toLocaleString('en')} cards`, async () => {
-    for (let n = 0; n < 10; n++) {
-      const toolCalls = [n, n + 100].map((card) => ({
-        name: 'card_update',
-        args: { id: `card-${card}`, content: `新${Math.random()}` },
-      }));
-      model.script.push({ toolCalls });
-    }
-    await ask('send', { text: '改卡片' });
-  });
+  const changeCard = (n: number) => {
+    model.script.push({ toolCalls: [{ name: 'card_update', args: { id: `card-${n}`, content: `新${n}` } }] });
+    return ask('send', { text: '改卡片' });
+  };
+  // By then the record of changes is as long as it may become.
+  for (let n = 0; n < 12; n++) await changeCard(n);
+  await ask('newThread');
+  const update = await pause(`one of ${CARDS.toLocaleString('en')} cards is changed`, () => changeCard(100));
   await assistant.stop?.();
   await model.close();
   return [
     { what: `from a message to the request at the model, beside 2,000 notes and ${SKILLS} skills`, ms, ...limit(150) },
     reply,
-    updates,
+    update,
   ];
 };
 

@@ -106,10 +106,17 @@ function diffMiddle(old: string[], now: string[]): DiffLine[] {
   const numbered = (lines: string[]) => Int32Array.from(lines, (line) => numbers.get(line)!);
   const [oldNumbers, nowNumbers] = [numbered(old), numbered(now)];
   for (let i = rows - 1; i >= 0; i--) {
+    const line = oldNumbers[i];
+    // The neighbours of a cell to the right and below it. Reading them from the table takes three times as long.
+    let right = 0;
+    let diagonal = 0;
     for (let j = columns - 1; j >= 0; j--) {
       const at = i * width + j;
-      common[at] =
-        oldNumbers[i] === nowNumbers[j] ? common[at + width + 1]! + 1 : Math.max(common[at + width]!, common[at + 1]!);
+      const below = common[at + width]!;
+      if (line === nowNumbers[j]) right = diagonal + 1;
+      else if (below > right) right = below;
+      common[at] = right;
+      diagonal = below;
     }
   }
 
