@@ -158,6 +158,14 @@ test('a server that fails, a stop and another window leave the chapter as it was
   await other.keyboard.press('Home');
   await other.keyboard.type('那年，');
   await page.locator('.cm-line', { hasText: '那年，雨下了一夜。刀。' }).waitFor();
+
+  model.script.push({ text: '剑。' });
+  await other.keyboard.press('End');
+  for (let bracket = 0; bracket < 2; bracket++) await other.keyboard.press('ArrowLeft');
+  await other.keyboard.press('Alt+e');
+  await other.locator('.cm-line', { hasText: '那年，雨下了一夜。剑。' }).waitFor();
+  await other.getByRole('button', { name: '放弃' }).click();
+  await other.keyboard.press('ArrowRight');
   await other.keyboard.press('End');
   await other.keyboard.press('ArrowLeft');
   await other.keyboard.type('！');

@@ -8,11 +8,11 @@ import { cutText } from '#shared/text/cut';
 import { MAX_EXPANSION_PROMPT_LENGTH } from '#shared/text/expansion-prompts';
 import { trimmedText, withoutUndefined } from '#shared/values';
 import { ChannelTargetControls } from '../../channels/channel-target-controls';
+import { ChoiceRow } from '../../controls/choice-row';
 import { ModalShell } from '../../controls/modal-shell';
 import { formatShortcut } from '../../controls/shortcut';
 import { useEditorPrefsStore } from '../../state/editor-prefs';
 import type { EditorPane } from '../feature-plugin';
-import { ChoiceRow } from './choice-row';
 import {
   type ExpansionChoices,
   type ExpansionKbCard,
@@ -24,11 +24,11 @@ import type { ExpansionDialog } from './inline-expansion';
 import { ExpansionKbSection } from './kb-section';
 import { ExpansionMaterialsSection } from './materials-section';
 
-const LENGTH_OPTIONS: readonly { value: ExpansionLength; label: string }[] = [
-  { value: 'default', label: '默认' },
-  { value: 'short', label: '短 ~150字' },
-  { value: 'medium', label: '中 ~400字' },
-  { value: 'long', label: '长 ~800字' },
+const LENGTH_OPTIONS: readonly { id: ExpansionLength; label: string }[] = [
+  { id: 'default', label: '默认' },
+  { id: 'short', label: '短 ~150字' },
+  { id: 'medium', label: '中 ~400字' },
+  { id: 'long', label: '长 ~800字' },
 ];
 
 export interface ExpansionModalProps {
@@ -130,12 +130,7 @@ export function ExpansionModal({ pane, dialog, onClose, onSubmit }: ExpansionMod
         </label>
         <div>
           <span className="field-label">目标篇幅</span>
-          <ChoiceRow
-            label="目标篇幅"
-            options={LENGTH_OPTIONS}
-            value={targetLength}
-            onChange={(length) => setTargetLength(length)}
-          />
+          <ChoiceRow label="目标篇幅" options={LENGTH_OPTIONS} chosen={targetLength} onChoose={setTargetLength} />
         </div>
         <label className="field">
           <span className="field-label">补充要求（可选，最多 200 字）</span>

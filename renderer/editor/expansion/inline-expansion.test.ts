@@ -99,10 +99,22 @@ test('versions and the changes made in them are kept, also when a later attempt 
   expect(preview()).toMatchObject({ status: 'ready', draftText: '一改。' });
 });
 
-test('a first attempt that fails leaves the text as it was, and can be repeated', async () => {
+test('a first attempt that fails leaves the text as it was, and can be repeated while the prompt is there', async () => {
   await trigger();
   await bridge.refuse('expansion:generate', '网络不可用');
   expect([session()?.status, preview(), text()]).toEqual(['error', null, TEXT]);
+  type(0, '昨夜');
+  expansion.regenerate();
+  await allSettled();
+  expect(asked()).toMatchObject({ from: TEXT.indexOf('((') + 2 });
+  await bridge.refuse('expansion:generate', '网络不可用');
+  type(text().indexOf('打斗'), '大');
+  expansion.regenerate();
+  expect(session()).toMatchObject({
+    status: 'error',
+    error: { message: '正文或括号选区已发生变化，请重新触发扩写。' },
+  });
+  undo(view);
   expansion.regenerate();
   await allSettled();
   await answer('好。');

@@ -14,6 +14,7 @@ import {
   findExpansionTargetInView,
   findExplicitBracketTargetInView,
   findNextExpansionTargetInView,
+  findTargetAgain,
   formatExpansionCursorHint,
 } from './targets';
 
@@ -250,8 +251,14 @@ export class InlineExpansion implements InlinePreviewCallbacks {
     const { view } = this.pane();
     const { session } = this.#state;
     if (!view || !session) return;
+    // After a failure there is no preview that would have followed the prompt.
+    const target = findTargetAgain(view, currentTarget(view, session));
+    if (!target) {
+      this.#change({ error: { message: PROMPT_CHANGED } });
+      return;
+    }
     this.#cancelRequest();
-    this.#change({ previousDraftText: goodDraft(session) });
+    this.#change({ target, previousDraftText: goodDraft(session) });
     void this.#generate(view, this.#state.session!);
   };
 

@@ -1,23 +1,23 @@
 import { GearSix } from '#icon/GearSix';
 import { type ExpansionLength, type ExpansionSyntax, MAX_STYLE_PROMPT_CHARS } from '#shared/records/settings';
 import { ChannelTargetControls } from '../../channels/channel-target-controls';
+import { ChoiceRow } from '../../controls/choice-row';
 import { SwitchToggle } from '../../controls/switches';
 import { useEditorPrefsStore } from '../../state/editor-prefs';
 import type { EditorPane } from '../feature-plugin';
-import { ChoiceRow } from './choice-row';
 import { openSettings } from './open-settings';
 
-const LENGTH_PILLS: readonly { value: ExpansionLength; label: string }[] = [
-  { value: 'default', label: '精炼' },
-  { value: 'short', label: '短篇' },
-  { value: 'medium', label: '中等' },
-  { value: 'long', label: '长段' },
+const LENGTH_PILLS: readonly { id: ExpansionLength; label: string }[] = [
+  { id: 'default', label: '精炼' },
+  { id: 'short', label: '短篇' },
+  { id: 'medium', label: '中等' },
+  { id: 'long', label: '长段' },
 ];
 
-const SYNTAX_PILLS: readonly { value: ExpansionSyntax; label: string }[] = [
-  { value: 'double', label: '（（…））双括号' },
-  { value: 'prefixed', label: '（AI: …）前缀' },
-  { value: 'paren', label: '（…）单括号' },
+const SYNTAX_PILLS: readonly { id: ExpansionSyntax; label: string }[] = [
+  { id: 'double', label: '（（…））双括号' },
+  { id: 'prefixed', label: '（AI: …）前缀' },
+  { id: 'paren', label: '（…）单括号' },
 ];
 
 export interface QuickSettingsProps {
@@ -36,16 +36,16 @@ export function QuickSettings({ pane, onClose }: QuickSettingsProps) {
       <ChoiceRow
         label="默认目标字数"
         options={LENGTH_PILLS}
-        value={prefs.expansionDefaultLength}
-        onChange={prefs.setExpansionDefaultLength}
+        chosen={prefs.expansionDefaultLength}
+        onChoose={prefs.setExpansionDefaultLength}
       />
       <h3 className="is-next">括号触发语法</h3>
       <ChoiceRow
         label="括号触发语法"
         className="is-fitted"
         options={SYNTAX_PILLS}
-        value={prefs.expansionSyntax}
-        onChange={(syntax) => prefs.setExpansionSyntax(syntax)}
+        chosen={prefs.expansionSyntax}
+        onChoose={(syntax) => prefs.setExpansionSyntax(syntax)}
       />
       <div className="expand-switches">
         <SwitchToggle

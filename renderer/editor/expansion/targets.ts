@@ -65,6 +65,17 @@ export function findNextExpansionTargetInView(
   return targetAt(state, findNextExpansionMatch(state.doc.toString(), empty ? head : to - 1, options), 0);
 }
 
+/** The prompt after edits elsewhere. Of several that read the same, it is the nearest. */
+export function findTargetAgain({ state }: Shown, target: ExpansionBracketTarget): ExpansionBracketTarget | null {
+  const text = state.doc.toString();
+  const { originalSlice } = target;
+  const distance = (at: number) => (at < 0 ? Number.POSITIVE_INFINITY : Math.abs(at - target.from));
+  const before = text.lastIndexOf(originalSlice, target.from);
+  const after = text.indexOf(originalSlice, target.from);
+  const from = distance(before) <= distance(after) ? before : after;
+  return from < 0 ? null : { ...target, from, to: from + originalSlice.length };
+}
+
 export function formatExpansionCursorHint({ syntax, prefix }: ExpansionSyntaxOptions): string {
   if (syntax === 'prefixed') return `请将光标置于 (${prefix}: 提示) 括号内再触发扩写`;
   if (syntax === 'double') return '请将光标置于 ((提示)) 双括号内再触发扩写';

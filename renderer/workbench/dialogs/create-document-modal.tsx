@@ -3,6 +3,7 @@ import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { FilePlus } from '#icon/FilePlus';
 import { FolderOpen } from '#icon/FolderOpen';
 import type { WorkspaceBook, WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
+import { ChoiceRow } from '../../controls/choice-row';
 import { FieldError } from '../../controls/error-note';
 import { FormActions } from '../../controls/form-actions';
 import { ModalShell } from '../../controls/modal-shell';
@@ -106,21 +107,7 @@ function OpenModal({ request }: { request: CreateDocRequest }) {
       }
     >
       <form id={formId} className="create-document" onSubmit={handleSubmit}>
-        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would draw its own frame. */}
-        <div className="segmented" role="group" aria-label="文档分类">
-          {OFFERED.map((spec) => (
-            <button
-              key={spec.id}
-              type="button"
-              className="segment"
-              aria-pressed={spec.id === category}
-              disabled={submitting}
-              onClick={() => choose(spec.id)}
-            >
-              {spec.label}
-            </button>
-          ))}
-        </div>
+        <ChoiceRow label="文档分类" options={OFFERED} chosen={category} disabled={submitting} onChoose={choose} />
         <p className="destination">
           <FolderOpen className="icon" />
           <span>归属目录：{folderLabel(folder, snapshot, book)}</span>
