@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { StubModelServer } from '../stub-model-server';
 import { seriousFaults } from './accessibility';
@@ -14,9 +14,7 @@ let page: Page;
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const bar = () => page.getByRole('region', { name: 'AI 扩写内联预览控制栏' });
-const shot = async (name: string) => {
-  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/${name}.png` });
-};
+const isFocused = (place: Locator) => place.evaluate((element) => element === document.activeElement);
 
 /** Puts the caret into the prompt and asks for its passage. */
 async function expand(): Promise<void> {
@@ -42,10 +40,8 @@ afterAll(async () => {
 test('whoever has no model yet is led to the settings, and connects one by the keyboard alone', async () => {
   await expand();
   await bar().getByText('尚未配置 AI 模型').waitFor();
-  await shot('unconfigured');
   await button('去配置').click();
   await page.getByText('尚未添加 API 接口').waitFor();
-  await shot('settings-empty');
   expect(await seriousFaults(page)).toEqual([]);
 
   await button('立即添加').focus();
@@ -59,19 +55,18 @@ test('whoever has no model yet is led to the settings, and connects one by the k
   await button('获取模型列表').focus();
   await page.keyboard.press('Enter');
   await page.getByRole('checkbox', { name: 'stub-small' }).waitFor();
-  await shot('settings-form');
 
   model.script.push({ status: 401, json: { error: { message: 'bad key' } } });
   await button('测试连接并保存').focus();
   await page.keyboard.press('Enter');
   await page.getByText('鉴权失败').waitFor();
-  await shot('settings-failed');
   expect(await page.getByLabel('接口地址').inputValue()).toBe(model.baseUrl);
+  // Working, the button could not have the focus.
+  await expect.poll(() => isFocused(button('测试连接并保存'))).toBe(true);
   await page.keyboard.press('Enter');
   await button('删除 书房的模型').waitFor();
   await button('用于正文扩写').click();
   await page.getByText('扩写默认').waitFor();
-  await shot('settings-first');
   expect(await seriousFaults(page)).toEqual([]);
   expect(await page.content()).not.toContain(KEY);
   await page.keyboard.press('Escape');
@@ -85,21 +80,18 @@ test('a passage appears in the place of its prompt, is changed and kept, and the
   model.script.push({ text: ['刀光一闪，', '雨被劈成两半。'], hold });
   await expand();
   await page.getByText('刀光一闪，雨被劈成两半。').waitFor();
-  await shot('streaming');
   await page.keyboard.press('Control+End');
   await page.keyboard.type('鸡叫了。');
   finish();
   await bar().getByText('扩写预览').waitFor();
-  await shot('ready');
   expect(await seriousFaults(page)).toEqual([]);
   await page.keyboard.press('Control+s');
   await expect.poll(() => program.read(CHAPTER)).toBe(`${TEXT}鸡叫了。`);
 
   await button('原位微调').click();
   const box = page.getByLabel('微调 AI 扩写预览正文');
-  await expect.poll(() => box.evaluate((field) => field === document.activeElement)).toBe(true);
+  await expect.poll(() => isFocused(box)).toBe(true);
   await page.keyboard.type('他没有回头。');
-  await shot('editing');
   await page.keyboard.press('Control+Enter');
   const kept = TEXT.replace('((写雨夜打斗))', '刀光一闪，雨被劈成两半。他没有回头。');
   await expect.poll(() => program.read(CHAPTER)).toBe(`${kept}鸡叫了。`);
@@ -111,7 +103,6 @@ test('the writer shapes a passage in the dialog, and throws it away', async () =
   await page.locator('.cm-line', { hasText: '写雨夜打斗' }).click();
   await button('扩写快捷设置').click();
   await page.getByRole('combobox', { name: '扩写模型' }).waitFor();
-  await shot('quick');
   expect(await seriousFaults(page)).toEqual([]);
   await page.getByRole('combobox', { name: '扩写模型' }).click();
   await page.getByRole('option', { name: 'stub-large' }).click();
@@ -122,7 +113,6 @@ test('the writer shapes a passage in the dialog, and throws it away', async () =
   await page.keyboard.press('Alt+Shift+E');
   await page.getByTitle('沈砚.md（').waitFor();
   await page.getByLabel('补充要求').fill('只写刀');
-  await shot('dialog');
   expect(await seriousFaults(page)).toEqual([]);
   model.script.push({ text: '刀。' });
   await page.keyboard.press('Enter');
