@@ -3,7 +3,8 @@ import type { ReferenceRangeRequest, ReferenceSearchRequest } from '#shared/reco
 import { listMountStatusesFromDb } from './folders/mounts';
 import { readKbDocById, readKbRangeById } from './folders/reads';
 import { openKbIndex } from './folders/schema';
-import { executeKbMountSearch, queryKbTree } from './folders/search';
+import { executeKbMountSearch } from './folders/search';
+import { queryKbTree } from './folders/tree';
 import type { LibraryDatabase, LibraryPaths } from './indexing';
 import { openShelf } from './shelf/schema';
 import { ReferenceShelfStore } from './shelf/shelf';

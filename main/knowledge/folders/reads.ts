@@ -3,7 +3,7 @@ import type { NumberedParagraph } from '#shared/records/reference';
 import { cutText } from '#shared/text/cut';
 import { SandboxError } from '../../errors';
 import type { Db } from '../sqlite';
-import { clamp, DOC_FIELDS, type DocRow, docFactsOf } from './search';
+import { clamp, DOC_FIELDS, type DocRow, docFactsOf } from './tree';
 
 const MAX_NOTE_CHARS = 26_000;
 const MAX_PREVIEW_PARAGRAPHS = 120;

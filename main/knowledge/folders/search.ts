@@ -2,11 +2,9 @@ import type {
   KbDocFilter,
   KbDocFormat,
   KbDocKind,
-  KbDocSummary,
   KbMountStatus,
   KbSearchHit,
   KbSearchResult,
-  KbTree,
 } from '#shared/records/knowledge';
 import {
   buildExcerptSnippet,
@@ -17,89 +15,11 @@ import {
 } from '../search-text';
 import { type Db, parseJsonStringArray } from '../sqlite';
 import { contentVersion } from './mounts';
+import { activeIds, clamp, DOC_FILTER, filterOf } from './tree';
 
-const DEFAULT_TREE_LIMIT = 200;
-const MAX_TREE_LIMIT = 500;
 const DEFAULT_SEARCH_LIMIT = 15;
 const MAX_SEARCH_LIMIT = 40;
 const MAX_HITS: Record<KbDocKind, number> = { note: 1, long_work: 2 };
-
-export const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
-
-/** Without blanks and slashes around it; null when all folders are wanted. */
-function normalizeKbFolderPrefix(folder: unknown): string | null {
-  if (typeof folder !== 'string') return null;
-  const path = process.platform === 'win32' ? folder.replaceAll('\\', '/') : folder;
-  return (
-    path
-      .trim()
-      .replace(/^\/+/, '')
-      .replace(/(?<!\/)\/+$/, '') || null
-  );
-}
-
-/** A condition on `kb_docs d` for the parameters @mounts, @kind and @folder. */
-const DOC_FILTER = `d.mount_id IN (SELECT value FROM json_each(@mounts))
-  AND (@kind IS NULL OR d.doc_kind = @kind)
-  AND (@folder IS NULL OR d.folder_path = @folder OR substr(d.folder_path, 1, length(@folder) + 1) = @folder || '/')`;
-
-const filterOf = (mountIds: readonly string[], { docKind, folderPrefix }: KbDocFilter) => ({
-  mounts: JSON.stringify(mountIds),
-  kind: docKind ?? null,
-  folder: normalizeKbFolderPrefix(folderPrefix),
-});
-
-const activeIds = (mounts: readonly KbMountStatus[], mountId?: string) =>
-  mounts.filter(({ id, effectiveEnabled }) => effectiveEnabled && (!mountId || id === mountId)).map(({ id }) => id);
-
-export function queryKbTree(db: Db, mounts: KbMountStatus[], filter: KbDocFilter): KbTree {
-  const targets = activeIds(mounts, filter.mountId);
-  const limit = clamp(Math.trunc(filter.limit ?? DEFAULT_TREE_LIMIT), 1, MAX_TREE_LIMIT);
-  const rows = db
-    .prepare<[object], DocRow>(
-      `SELECT ${DOC_FIELDS}, d.folder_path AS folderPath, d.updated_at AS updatedAt
-       FROM kb_docs d JOIN kb_mounts m ON m.mount_id = d.mount_id
-       WHERE ${DOC_FILTER} ORDER BY d.doc_kind <> 'note', d.rel_path LIMIT @limit`,
-    )
-    .all({ ...filterOf(targets, filter), limit });
-  const docs = rows.map(docFactsOf) as KbDocSummary[];
-  const folders = new Map<string, KbTree['folders'][number]>();
-  for (const { mountId, mountName, folderPath } of docs) {
-    const key = `${mountId}/${folderPath}`;
-    const folder = folders.get(key) ?? { mountId, mountName, folderPath, docCount: 0 };
-    folder.docCount++;
-    folders.set(key, folder);
-  }
-  return { mounts, folders: [...folders.values()], docs, totalDocs: docs.length };
-}
-
-/** What is told of a document, read from `kb_docs d` and `kb_mounts m`. */
-export const DOC_FIELDS = `d.doc_id AS docId, d.mount_id AS mountId, m.name AS mountName, d.rel_path AS relPath, d.title,
-  d.format, d.doc_kind AS docKind, d.char_count AS charCount, d.paragraph_count AS paragraphCount,
-  d.tags_json AS tags, d.aliases_json AS aliases, d.headings_json AS headings`;
-
-export interface DocRow {
-  docId: string;
-  mountId: string;
-  mountName: string;
-  relPath: string;
-  title: string;
-  format: KbDocFormat;
-  docKind: KbDocKind;
-  charCount: number;
-  paragraphCount: number;
-  tags: string;
-  aliases: string;
-  headings: string;
-}
-
-/** Reads the lists of a row. */
-export const docFactsOf = <Row extends DocRow>({ tags, aliases, headings, ...row }: Row) => ({
-  ...row,
-  tags: parseJsonStringArray(tags),
-  aliases: parseJsonStringArray(aliases),
-  headings: parseJsonStringArray(headings),
-});
 
 export function executeKbMountSearch(
   db: Db,
@@ -148,21 +68,21 @@ interface ChunkRow {
 
 function queryKbFtsSearch(db: Db, query: string, mountIds: readonly string[], filter: KbDocFilter): KbSearchHit[] {
   const limit = clamp(Math.trunc(filter.limit ?? DEFAULT_SEARCH_LIMIT), 1, MAX_SEARCH_LIMIT);
-  const kinds = kindsOfChunks(db, filterOf(mountIds, filter));
+  const chunks = chunksToSearch(db, filterOf(mountIds, filter));
   const terms = extractSearchTermsV2(query);
-  const hits = scoredHits(db, terms, rankChunks(db, terms, kinds, limit * 4));
-  return pickHits(hits.length > 0 ? hits : substringHits(db, terms, normalizeTextV2(query), kinds, limit * 2), limit);
+  const hits = scoredHits(db, terms, rankChunks(db, terms, chunks, limit * 4));
+  return pickHits(hits.length > 0 ? hits : substringHits(db, terms, normalizeTextV2(query), chunks, limit * 2), limit);
 }
 
 /**
  * The best matches of each kind, so that many notes cannot hide a long work. Words that most passages contain count for
  * nothing in the ranking but take most of its time, so they are searched only when the others find too little.
  */
-function rankChunks(db: Db, terms: readonly string[], kinds: KindsOfChunks, most: number): Map<number, number> {
+function rankChunks(db: Db, terms: readonly string[], chunks: SearchedChunks, most: number): Map<number, number> {
   const distinctive = terms.filter((term) => !isEverywhere(db, term));
-  const wanted = Math.min(most, kinds.notes) + Math.min(most, kinds.longWorks);
-  const ranks = rankMatches(db, distinctive, kinds, most);
-  return ranks.size === wanted || distinctive.length === terms.length ? ranks : rankMatches(db, terms, kinds, most);
+  const wanted = Math.min(most, chunks.count.note) + Math.min(most, chunks.count.long_work);
+  const ranks = rankMatches(db, distinctive, chunks, most);
+  return ranks.size === wanted || distinctive.length === terms.length ? ranks : rankMatches(db, terms, chunks, most);
 }
 
 /** Whether a word is in more than half of all passages, for which bm25 gives no points. */
@@ -173,19 +93,19 @@ function isEverywhere(db: Db, term: string): boolean {
   return (passages ?? 0) > all / 2;
 }
 
-function rankMatches(db: Db, terms: readonly string[], kinds: KindsOfChunks, most: number): Map<number, number> {
+function rankMatches(db: Db, terms: readonly string[], chunks: SearchedChunks, most: number): Map<number, number> {
   const ranks = new Map<number, number>();
-  const left = { [NOTE]: Math.min(most, kinds.notes), [LONG_WORK]: Math.min(most, kinds.longWorks) };
+  const left = { note: Math.min(most, chunks.count.note), long_work: Math.min(most, chunks.count.long_work) };
   const expression = buildFtsMatchExpression(terms);
-  if (!expression || left[NOTE] + left[LONG_WORK] === 0) return ranks;
+  if (!expression || left.note + left.long_work === 0) return ranks;
   // Ranking happens inside the index. Joined are only the rows that are read in the end.
   const ranked = db.prepare('SELECT rowid, rank FROM kb_fts WHERE kb_fts MATCH ? ORDER BY rank').raw();
   for (const [id, rank] of ranked.iterate(expression) as Iterable<[number, number]>) {
-    const kind = kinds.of[id];
-    if (kind === undefined || kind === OUTSIDE || left[kind as typeof NOTE] === 0) continue;
+    const kind = chunks.kindOf(id);
+    if (!kind || left[kind] === 0) continue;
     ranks.set(id, rank);
-    left[kind as typeof NOTE]--;
-    if (left[NOTE] + left[LONG_WORK] === 0) break;
+    left[kind]--;
+    if (left.note + left.long_work === 0) break;
   }
   return ranks;
 }
@@ -209,11 +129,11 @@ function substringHits(
   db: Db,
   terms: readonly string[],
   normalizedQuery: string,
-  kinds: KindsOfChunks,
+  chunks: SearchedChunks,
   most: number,
 ): KbSearchHit[] {
   const wanted = terms[0] ?? normalizedQuery;
-  if (normalizedQuery.length < 2 || kinds.notes + kinds.longWorks === 0) return [];
+  if (normalizedQuery.length < 2 || chunks.count.note + chunks.count.long_work === 0) return [];
   // Every pair of Chinese characters is in the index; without one all texts have to be read.
   const pairs = [...hanPairs(wanted)].map((pair) => `"${pair}"`);
   const rows =
@@ -226,14 +146,14 @@ function substringHits(
           .pluck()
           .iterate(pairs.join(' AND '), wanted)
       : db.prepare('SELECT id FROM kb_chunks WHERE instr(search_text, ?) > 0 ORDER BY id').pluck().iterate(wanted);
-  const found = { [NOTE]: [] as number[], [LONG_WORK]: [] as number[] };
-  const hasAll = (ofKind: readonly number[], existing: number) => ofKind.length === Math.min(most, existing);
+  const found: Record<KbDocKind, number[]> = { note: [], long_work: [] };
+  const hasAll = (kind: KbDocKind) => found[kind].length === Math.min(most, chunks.count[kind]);
   for (const id of rows as Iterable<number>) {
-    const ofKind = found[kinds.of[id] as typeof NOTE];
-    if (ofKind && ofKind.length < most) ofKind.push(id);
-    if (hasAll(found[NOTE], kinds.notes) && hasAll(found[LONG_WORK], kinds.longWorks)) break;
+    const kind = chunks.kindOf(id);
+    if (kind && found[kind].length < most) found[kind].push(id);
+    if (hasAll('note') && hasAll('long_work')) break;
   }
-  const ids = [...found[NOTE], ...found[LONG_WORK]].slice(0, most);
+  const ids = [...found.note, ...found.long_work].slice(0, most);
   return readChunks(db, ids).map((row) => toHit(row, [wanted], row.docKind === 'note' ? 16 : 4));
 }
 
@@ -276,40 +196,39 @@ function toHit(row: ChunkRow, terms: readonly string[], score: number): KbSearch
   };
 }
 
-const OUTSIDE = 0;
-const NOTE = 1;
-const LONG_WORK = 2;
-
-interface KindsOfChunks {
-  /** By the row of the chunk: `NOTE`, `LONG_WORK`, or `OUTSIDE` of what is searched. */
-  of: Uint8Array;
-  notes: number;
-  longWorks: number;
+interface SearchedChunks {
+  /** Undefined for chunks outside of what is searched. */
+  kindOf(id: number): KbDocKind | undefined;
+  count: Record<KbDocKind, number>;
 }
 
 /** The last answer for each database. To look up every match by itself would take seconds in a large index. */
-const lastKinds = new WeakMap<Db, { key: string; kinds: KindsOfChunks }>();
+const lastChunks = new WeakMap<Db, { key: string; chunks: SearchedChunks }>();
 
-function kindsOfChunks(db: Db, filter: ReturnType<typeof filterOf>): KindsOfChunks {
+function chunksToSearch(db: Db, filter: ReturnType<typeof filterOf>): SearchedChunks {
   const key = `${contentVersion(db)} ${JSON.stringify(filter)}`;
-  const known = lastKinds.get(db);
-  if (known?.key === key) return known.kinds;
-  const last = db.prepare('SELECT max(id) FROM kb_chunks').pluck().get() as number | null;
+  const known = lastChunks.get(db);
+  if (known?.key === key) return known.chunks;
   // Without a folder the index on mounts and kinds has everything.
-  const chunks = filter.folder
+  const sql = filter.folder
     ? `SELECT c.id FROM kb_docs d JOIN kb_chunks c ON c.doc_id = d.doc_id WHERE d.doc_kind = @wanted AND ${DOC_FILTER}`
     : `SELECT id FROM kb_chunks WHERE mount_id IN (SELECT value FROM json_each(@mounts)) AND doc_kind = @wanted
        AND (@kind IS NULL OR doc_kind = @kind) AND @folder IS NULL`;
-  const ids = db.prepare(chunks).pluck();
-  const notes = ids.all({ ...filter, wanted: 'note' }) as number[];
-  const longWorks = ids.all({ ...filter, wanted: 'long_work' }) as number[];
-  const kinds: KindsOfChunks = {
-    of: new Uint8Array((last ?? 0) + 1),
-    notes: notes.length,
-    longWorks: longWorks.length,
+  const idsOf = (wanted: KbDocKind) =>
+    db
+      .prepare(sql)
+      .pluck()
+      .all({ ...filter, wanted }) as number[];
+  const [notes, longWorks] = [idsOf('note'), idsOf('long_work')];
+  const last = db.prepare('SELECT max(id) FROM kb_chunks').pluck().get() as number | null;
+  const kinds = new Uint8Array((last ?? 0) + 1);
+  for (const id of notes) kinds[id] = 1;
+  for (const id of longWorks) kinds[id] = 2;
+  const names = [undefined, 'note', 'long_work'] as const;
+  const chunks: SearchedChunks = {
+    kindOf: (id) => names[kinds[id] ?? 0],
+    count: { note: notes.length, long_work: longWorks.length },
   };
-  for (const id of notes) kinds.of[id] = NOTE;
-  for (const id of longWorks) kinds.of[id] = LONG_WORK;
-  lastKinds.set(db, { key, kinds });
-  return kinds;
+  lastChunks.set(db, { key, chunks });
+  return chunks;
 }
