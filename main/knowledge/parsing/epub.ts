@@ -4,6 +4,7 @@ import {
   decodeHtmlEntities,
   extractXmlAttr,
   extractXmlTagText,
+  findTag,
   localName,
   markupTokens,
   plainText,
@@ -44,7 +45,7 @@ export async function importEpubBuffer(bytes: Buffer, fallbackTitle: string): Pr
 /** The document that lists the files of the book and their order. */
 async function readPackage(archive: Archive): Promise<{ path: string; opf: string }> {
   const container = (await archive.read('META-INF/container.xml')) ?? '';
-  const rootfile = [...tagsOf(container)].find((tag) => localName(tag) === 'rootfile');
+  const rootfile = findTag(container, 'rootfile');
   const named = rootfile && extractXmlAttr(rootfile.tag, 'full-path');
   const path = named || archive.names.find((name) => /\.opf$/i.test(name));
   if (!path) throw new Error('EPUB 缺少 OPF 清单文件，无法解析书籍结构');
@@ -85,22 +86,28 @@ const LINE_ENDS = /^(p|div|h[1-6]|li|blockquote|tr)$/;
 
 /** The heading of a page and its lines, among which the heading stands too. */
 export function htmlToParagraphs(html: string): { heading: string; lines: string[] } {
-  const tokens = [...markupTokens(html)];
-  const start = tokens.findIndex((token) => 'tag' in token && token.name === 'body' && token.kind === 'open');
   const texts: string[] = [];
   let heading: string | null = null;
   let open: string[] | null = null;
-  for (const token of tokens.slice(start + 1)) {
+  let isInBody = !findTag(html, 'body');
+  for (const token of markupTokens(html)) {
+    if (!isInBody) {
+      isInBody = 'tag' in token && token.name === 'body';
+      continue;
+    }
     if ('text' in token) {
       texts.push(token.text);
       open?.push(token.text);
       continue;
     }
     const { name, kind, tag } = token;
-    if (start >= 0 && name === 'body' && kind === 'close') break;
+    if (name === 'body' && kind === 'close') break;
     if (HEADING.test(name) && heading === null) {
       if (kind === 'open') open ??= [];
-      else if (kind === 'close' && open) heading = plainText(open);
+      else if (kind === 'close' && open) {
+        heading = plainText(open);
+        open = null;
+      }
     }
     if (kind === 'close' ? LINE_ENDS.test(name) : /^br\s*\/?$/i.test(tag)) texts.push('\n');
   }

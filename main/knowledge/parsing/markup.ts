@@ -81,6 +81,12 @@ export function* tagsOf(markup: string): Generator<Tag, void, undefined> {
   for (const token of markupTokens(markup)) if ('tag' in token && token.kind !== 'close') yield token;
 }
 
+/** The first tag of this name, under any prefix. */
+export function findTag(markup: string, name: string): Tag | undefined {
+  for (const tag of tagsOf(markup)) if (localName(tag) === name) return tag;
+  return undefined;
+}
+
 export function extractXmlAttr(tag: string, name: string): string | null {
   const [, double, single] = new RegExp(`\\b${name}\\s*=\\s*(?:"([^"]*)"|'([^']*)')`, 'i').exec(tag) ?? [];
   const value = double ?? single;
