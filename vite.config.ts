@@ -10,6 +10,8 @@ export default defineConfig({
     target: 'chrome120',
     sourcemap: true,
     chunkSizeWarningLimit: 2000,
+    // Who starts the program for the first time sees only what concerns them.
+    rolldownOptions: { checks: { moduleLevelDirective: false, bundlerTimings: false } },
   },
   server: { port: 5199 },
   test: {

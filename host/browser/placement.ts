@@ -9,7 +9,7 @@ export interface Place {
 }
 
 /** The browser opens these in their size from the start. It learns the sizes of other windows when they first open. */
-export const DIALOG_SIZES = { message: { width: 460, height: 210 }, picker: { width: 760, height: 540 } };
+export const DIALOG_SIZES = { message: { width: 460, height: 190 }, picker: { width: 760, height: 540 } };
 
 /** The height of the system's title bar, which stands above the bounds that the browser knows. */
 export const TITLE_BAR_HEIGHT = 40;
