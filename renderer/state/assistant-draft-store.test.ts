@@ -23,9 +23,20 @@ test('keeps the last eight excerpts, each once', () => {
 test.each([
   ['  ', '润色'],
   ['写得冷一点 ', '写得冷一点\n润色'],
-  ['写得冷一点\n润色', '润色'],
+  ['写得冷一点\n润色', '写得冷一点\n润色'],
 ])('a quick action makes %j into %j', (draft, result) => {
   store().setDraftPrompt(draft);
   store().applyQuickAction({ prompt: '润色' });
   expect(store().draftPrompt).toBe(result);
+});
+
+test('what has been sent leaves the draft, and what came since stays', () => {
+  const sent = store().addAttachment(excerpt(1));
+  store().setDraftPrompt('温伯为什么不上塔？');
+  const attachments = [...store().attachments];
+  store().addAttachment(excerpt(2));
+  store().setDraftPrompt('温伯为什么不上塔？那阿葵呢');
+  store().removeSent('温伯为什么不上塔？', attachments);
+  expect(store()).toMatchObject({ draftPrompt: '那阿葵呢', attachments: [{ startLine: 2 }] });
+  expect(store().attachments).not.toContain(sent);
 });

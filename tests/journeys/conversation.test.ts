@@ -25,8 +25,9 @@ function held(): [Promise<void>, () => void] {
 }
 
 async function ask(text: string): Promise<void> {
-  await field().fill(text);
-  await button('发送消息').click();
+  await field().click();
+  await page.keyboard.insertText(text);
+  await page.keyboard.press('Enter');
 }
 
 beforeAll(async () => {
@@ -53,16 +54,42 @@ afterAll(async () => {
   await model?.close();
 });
 
-test('a question is answered piece by piece', async () => {
+test('the next question is typed while an answer streams, and stays when it ends', async () => {
   await shot('empty');
   const [rest, release] = held();
   model.script.push({ thinking: '他为什么不上塔？', text: ['他不是不肯，', '是**上不去**。'], hold: rest });
   await ask('温伯为什么不上塔？');
   await page.getByText('是上不去。').waitFor();
+  expect(await field().inputValue()).toBe('');
+  await page.keyboard.type('那阿葵呢？');
+  await page.keyboard.press('Enter');
   await shot('live');
   release();
   await button('复制回复').waitFor();
   await shot('answered');
+  expect(await field().inputValue()).toBe('那阿葵呢？');
   expect(await replies().count()).toBe(1);
+  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('消息');
   expect(await seriousFaults(page)).toEqual([]);
+});
+
+test('popups', async () => {
+  await field().fill('');
+  await page.keyboard.type('/');
+  await shot('slash');
+  await page.keyboard.press('Escape');
+  await field().fill('');
+  await page.keyboard.type('看看 @温');
+  await shot('mention');
+  await page.keyboard.press('Tab');
+  expect(await field().inputValue()).toBe('看看 @人物/温伯.md ');
+  await page.getByTitle('创作模式').click();
+  await shot('modes');
+  await page.keyboard.press('Escape');
+  await button('正文只读').click();
+  await shot('permit');
+  await button('取消').click();
+  await page.getByTitle('点击勾选当前作品挂载').click();
+  await shot('knowledge');
+  await page.keyboard.press('Escape');
 });

@@ -1,28 +1,48 @@
-import { useAssistantDraftStore } from '../../state/assistant-draft-store';
-import { useAssistantStore } from '../../state/assistant-store';
+import './composer.css';
+import { useCallback, useRef, useState } from 'react';
+import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
+import { submitDraft } from '../sending/submit';
+import { ComposerContextRow } from './context-row';
+import { HandoffNotice } from './handoff-notice';
+import { MessageField } from './message-field';
+import { AttachmentChips, QuickActions } from './sent-along';
+import { ComposerTargetControlsBar } from './target-bar';
 
+/**
+ * Where the writer asks. The draft and its excerpts lie in a store; what is kept here is forgotten when another panel
+ * takes the dock. Each part reads only what it shows, so that a key in the message draws nothing but the message.
+ */
 export function AssistantComposer() {
-  const draft = useAssistantDraftStore((state) => state.draftPrompt);
-  const { setDraftPrompt } = useAssistantDraftStore.getState();
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [includeActiveDoc, setIncludeActiveDoc] = useState(true);
+  const [dismissedHandoff, setDismissedHandoff] = useState<string | null>(null);
+  /** The files that were picked for the message, as paths from the book's root. */
+  const mentions = useRef<string[]>([]);
+  const book = useWorkspaceStore(activeBook);
+
+  const submit = useCallback(async () => {
+    if (!(await submitDraft({ mentions: mentions.current, includeActiveDoc }))) return;
+    mentions.current = [];
+    setDismissedHandoff(null);
+  }, [includeActiveDoc]);
+
   return (
-    <section className="composer">
-      <textarea
-        rows={2}
-        placeholder="向创作助手提问…（/ 指令 · @ 引用）"
-        aria-label="消息"
-        value={draft}
-        onChange={(event) => setDraftPrompt(event.target.value)}
-      />
-      <button
-        type="button"
-        className="button is-primary"
-        onClick={() => {
-          void useAssistantStore.getState().send({ text: draft.trim() });
-          setDraftPrompt('');
-        }}
-      >
-        发送消息
-      </button>
-    </section>
+    <>
+      <HandoffNotice dismissed={dismissedHandoff} onDismiss={setDismissedHandoff} />
+      <section className="composer" aria-label="提问">
+        <ComposerContextRow key={book?.bookRoot} book={book} />
+        <AttachmentChips includeActiveDoc={includeActiveDoc} onIncludeActiveDoc={setIncludeActiveDoc} />
+        <QuickActions onApplied={() => field.current?.focus()} />
+        <MessageField
+          ref={field}
+          book={book}
+          onMention={(path) => {
+            if (!mentions.current.includes(path)) mentions.current.push(path);
+          }}
+          onSubmit={submit}
+        />
+        <ComposerTargetControlsBar onSubmit={submit} />
+      </section>
+    </>
   );
 }

@@ -1,0 +1,55 @@
+import { useEffect, useState } from 'react';
+import { useShallow } from 'zustand/react/shallow';
+import { Swap } from '#icon/Swap';
+import { X } from '#icon/X';
+import { IconButton } from '../../controls/icon-button';
+import { useAssistantStore } from '../../state/assistant-store';
+import { useSettingsStore } from '../../state/settings-store';
+import { useWorkspaceStore } from '../../state/workspace-store';
+import { resolveCurrentTargetInfo } from '../sending/current-target';
+
+const FULL_MS = 3500;
+
+interface HandoffNoticeProps {
+  /** The key of the notice that the writer has closed. */
+  dismissed: string | null;
+  onDismiss(key: string): void;
+}
+
+/** Says that another model than the last one will answer, and gets to know what was talked about. */
+export function HandoffNotice({ dismissed, onDismiss }: HandoffNoticeProps) {
+  const settings = useWorkspaceStore((state) => state.settings);
+  const { apiConnections, clis } = useSettingsStore(
+    useShallow(({ apiConnections, clis }) => ({ apiConnections, clis })),
+  );
+  const { threadId, lastSignature, ...shown } = useAssistantStore(
+    useShallow(({ runtime }) => ({
+      threadId: runtime?.activeThreadId ?? '',
+      lastSignature: runtime?.activeThread.lastTargetSignature,
+      hasTalked: runtime?.activeThread.messages.some(({ kind, role }) => kind === 'chat' && role !== 'system'),
+      currentTargetSignature: runtime?.currentTargetSignature ?? '',
+      currentTargetLabel: runtime?.currentTargetLabel ?? '',
+      activeModel: runtime?.activeModel ?? '',
+    })),
+  );
+  const { signature, label, hasModel } = resolveCurrentTargetInfo(shown, settings, apiConnections, clis);
+  const key = `${threadId}:${signature}`;
+  if (!shown.hasTalked || !lastSignature || !hasModel || signature === lastSignature || key === dismissed) return null;
+  return <Notice key={key} label={label} onClose={() => onDismiss(key)} />;
+}
+
+function Notice({ label, onClose }: { label: string; onClose(): void }) {
+  const [isShort, setShort] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setShort(true), FULL_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  const text = `已切换至 ${label} · 发送消息将自动交接前序上下文`;
+  return (
+    <div className="handoff-notice" role="status">
+      <Swap className="icon" />
+      <span title={text}>{isShort ? `待交接上下文 · ${label}` : text}</span>
+      <IconButton icon={X} title="收起交接提示" onClick={onClose} />
+    </div>
+  );
+}

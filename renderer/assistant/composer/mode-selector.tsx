@@ -1,0 +1,155 @@
+import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { CaretDown } from '#icon/CaretDown';
+import { Check } from '#icon/Check';
+import { SlidersHorizontal } from '#icon/SlidersHorizontal';
+import type { ModeSpec } from '#shared/records/assistant';
+import { useDismissal } from '../../controls/dismissal';
+import { useAssistantStore } from '../../state/assistant-store';
+import { useSettingsStore } from '../../state/settings-store';
+import { AssistantModeIconGlyph } from '../mode-icons';
+import { computeModeMenuGeometry, type ModeMenuGeometry } from './mode-menu-geometry';
+
+const NO_MODES: ModeSpec[] = [];
+
+/** Shows the role that the assistant has in this conversation, and gives it another one. */
+export function AssistantModeSelector({ bookKey }: { bookKey: string | null }) {
+  const modes = useAssistantStore((state) => state.runtime?.modes ?? NO_MODES);
+  const activeModeId = useAssistantStore((state) => state.runtime?.activeModeId);
+  const busy = useAssistantStore((state) => state.runtime?.busy ?? false);
+  const [isOpen, setOpen] = useState(false);
+  const pill = useRef<HTMLButtonElement>(null);
+  const menu = useRef<HTMLDivElement>(null);
+  const menuId = useId();
+  const active = modes.find(({ id }) => id === activeModeId) ?? modes[0];
+  const about = active ? `创作模式 · ${active.name}：${active.description}` : '切换创作模式';
+
+  useDismissal(
+    isOpen,
+    () => [pill.current, menu.current],
+    (by) => {
+      setOpen(false);
+      if (by === 'escape') requestAnimationFrame(() => pill.current?.focus());
+    },
+  );
+  useArrowKeys(isOpen, () => [...(menu.current?.querySelectorAll<HTMLElement>('[role=option]') ?? [])]);
+
+  function handleSelectMode(modeId: string): void {
+    setOpen(false);
+    if (!busy && modeId !== active?.id) void useAssistantStore.getState().setMode(modeId);
+  }
+
+  return (
+    <>
+      <button
+        ref={pill}
+        type="button"
+        className="tool"
+        title={busy ? '回复生成中暂不可切换创作模式' : about}
+        aria-haspopup="dialog"
+        aria-expanded={isOpen}
+        aria-controls={isOpen ? menuId : undefined}
+        disabled={busy || modes.length === 0}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <AssistantModeIconGlyph icon={active?.icon} size={12} weight="duotone" />
+        <span className="cut">{active?.name ?? '自由协作'}</span>
+        <CaretDown className="icon" weight="bold" />
+      </button>
+      {isOpen && (
+        <ModeMenu
+          ref={menu}
+          id={menuId}
+          pill={pill.current!}
+          modes={modes}
+          active={active}
+          onSelect={handleSelectMode}
+          onManage={() => {
+            setOpen(false);
+            void useSettingsStore.getState().openModal('skills', bookKey);
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+/** The arrow keys walk through the options wherever the focus is: the menu takes none when it opens. */
+function useArrowKeys(isOpen: boolean, options: () => HTMLElement[]): void {
+  const walk = useEffectEvent((event: KeyboardEvent) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const all = options();
+    if (!step || all.length === 0) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const at = all.indexOf(document.activeElement as HTMLElement);
+    all[at < 0 ? 0 : (at + step + all.length) % all.length]!.focus();
+  });
+  useEffect(() => {
+    if (!isOpen) return;
+    const listener = (event: KeyboardEvent) => walk(event);
+    window.addEventListener('keydown', listener, true);
+    return () => window.removeEventListener('keydown', listener, true);
+  }, [isOpen]);
+}
+
+interface ModeMenuProps {
+  ref: React.RefObject<HTMLDivElement | null>;
+  id: string;
+  pill: HTMLElement;
+  modes: readonly ModeSpec[];
+  active: ModeSpec | undefined;
+  onSelect(modeId: string): void;
+  onManage(): void;
+}
+
+function ModeMenu({ ref, id, pill, modes, active, onSelect, onManage }: ModeMenuProps) {
+  const [geometry, setGeometry] = useState<ModeMenuGeometry>();
+  useLayoutEffect(() => {
+    const place = (event?: Event) => {
+      if (event?.type === 'scroll' && ref.current?.contains(event.target as Node)) return;
+      const viewport = { width: window.innerWidth, height: window.innerHeight };
+      setGeometry(computeModeMenuGeometry(pill.getBoundingClientRect(), modes.length, viewport));
+    };
+    place();
+    window.addEventListener('resize', place);
+    window.addEventListener('scroll', place, true);
+    return () => {
+      window.removeEventListener('resize', place);
+      window.removeEventListener('scroll', place, true);
+    };
+  }, [ref, pill, modes.length]);
+  if (!geometry) return null;
+  return createPortal(
+    <div ref={ref} id={id} className="menu floating modes" role="dialog" aria-label="选择创作模式" style={geometry}>
+      <h3 className="menu-title">切换创作模式</h3>
+      <div role="listbox" aria-label="创作模式列表">
+        {modes.map((mode) => (
+          <button
+            key={mode.id}
+            type="button"
+            role="option"
+            className="menu-item"
+            aria-selected={mode === active}
+            title={mode.description}
+            onClick={() => onSelect(mode.id)}
+          >
+            <AssistantModeIconGlyph icon={mode.icon} size={14} weight={mode === active ? 'duotone' : 'regular'} />
+            <span className="cut">
+              {mode.name} {!mode.builtIn && <em className="tag">自定义</em>}{' '}
+              {mode.boundSkillIds.length > 0 && <em className="badge">{mode.boundSkillIds.length} 技能</em>}
+              {mode.description && <small>{mode.description}</small>}
+            </span>
+            {mode === active && <Check className="icon" />}
+          </button>
+        ))}
+      </div>
+      <div className="menu-line" />
+      <button type="button" className="menu-item" onClick={onManage}>
+        <SlidersHorizontal className="icon" />
+        <span className="cut">管理模式与技能…</span>
+      </button>
+    </div>,
+    pill.closest('dialog') ?? document.body,
+  );
+}

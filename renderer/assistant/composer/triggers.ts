@@ -1,0 +1,53 @@
+/** What the popup above the message offers, and what was typed to narrow it down. */
+export interface Trigger {
+  kind: 'slash' | 'mention';
+  query: string;
+}
+
+interface SlashCommand {
+  cmd: string;
+  desc: string;
+  needsArg: boolean;
+}
+
+/** The back end carries them out when the message is sent. */
+const SLASH_COMMANDS: readonly SlashCommand[] = [
+  { cmd: '/search', desc: '检索本地参考书架', needsArg: true },
+  { cmd: '/compact', desc: '压缩当前会话并写入创作日志', needsArg: false },
+  { cmd: '/clear', desc: '归档日志并开启新对话', needsArg: false },
+  { cmd: '/status', desc: '查看当前通道、模型与本书状态', needsArg: false },
+  { cmd: '/memory', desc: '查看或更新本书记忆', needsArg: false },
+  { cmd: '/log', desc: '查看最近 5 条创作日志', needsArg: false },
+  { cmd: '/init', desc: '检查并初始化本书记忆文件', needsArg: false },
+];
+
+export interface MentionCandidate {
+  /** The path from the book's root. */
+  relPath: string;
+  title: string;
+}
+
+const MAX_MENTIONS = 12;
+
+/** Finds out whether the writer is typing a command or naming a file. */
+export function triggerAt(text: string, caret: number): Trigger | null {
+  const before = text.slice(0, caret);
+  const start = before.trimStart();
+  if (start.startsWith('/') && !/[ \n]/.test(start)) return { kind: 'slash', query: start };
+  const named = MENTION.exec(before);
+  return named && /^\s?$/.test(before.charAt(named.index - 1)) ? { kind: 'mention', query: named[1]! } : null;
+}
+
+/** An "@" and what was typed of a name behind it. */
+const MENTION = /@([^\s@]*)$/;
+
+/** Where the name that is being typed begins, with its "@"; the caret when there is none. */
+export const mentionStart = (text: string, caret: number): number => MENTION.exec(text.slice(0, caret))?.index ?? caret;
+
+const holds = (texts: string[], query: string) =>
+  texts.some((text) => text.toLowerCase().includes(query.toLowerCase()));
+
+export const slashCandidates = (query: string) => SLASH_COMMANDS.filter(({ cmd, desc }) => holds([cmd, desc], query));
+
+export const mentionCandidates = (files: readonly MentionCandidate[], query: string) =>
+  files.filter(({ relPath, title }) => holds([relPath, title], query)).slice(0, MAX_MENTIONS);
