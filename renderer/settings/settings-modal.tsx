@@ -24,11 +24,31 @@ import { ApiConnectionsTab } from './connections/connections-tab';
 
 /** Most that opens the dialog wants the connections, so they come with it. Other tabs load when first shown. */
 const TABS: readonly { id: SettingsTab; label: string; icon: Icon; Page: FC }[] = [
-  { id: 'appearance', label: '外观与通用', icon: Palette, Page: notYet('外观与通用设置') },
+  {
+    id: 'appearance',
+    label: '外观与通用',
+    icon: Palette,
+    Page: load(() => import('./appearance-tab').then((file) => file.AppearanceGeneralTab)),
+  },
   { id: 'providers', label: 'API 接口', icon: Plugs, Page: ApiConnectionsTab },
-  { id: 'harnesses', label: 'AI 引擎', icon: Cpu, Page: notYet('AI 引擎设置') },
-  { id: 'skills', label: '模式与技能', icon: PuzzlePiece, Page: notYet('模式与技能') },
-  { id: 'editor', label: '编辑器', icon: TextAa, Page: notYet('编辑器设置') },
+  {
+    id: 'harnesses',
+    label: 'AI 引擎',
+    icon: Cpu,
+    Page: load(() => import('./engines/engines-tab').then((file) => file.HarnessSettingsTab)),
+  },
+  {
+    id: 'skills',
+    label: '模式与技能',
+    icon: PuzzlePiece,
+    Page: load(() => import('./skills/skills-tab').then((file) => file.SkillsManagerTab)),
+  },
+  {
+    id: 'editor',
+    label: '编辑器',
+    icon: TextAa,
+    Page: load(() => import('./editor-tab').then((file) => file.EditorExpansionTab)),
+  },
   { id: 'reference', label: '知识库', icon: Books, Page: notYet('知识库') },
   {
     id: 'about',

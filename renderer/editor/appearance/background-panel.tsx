@@ -1,5 +1,5 @@
-import type { ReactNode } from 'react';
 import { Check } from '#icon/Check';
+import { Choice } from '../../controls/choice';
 import { type EditorGridLines, useEditorPrefsStore } from '../../state/editor-prefs';
 import { THEME_CATALOG } from '../../state/themes';
 import { useWorkspaceStore } from '../../state/workspace-store';
@@ -48,28 +48,6 @@ export function BackgroundPanel() {
     </>
   );
 }
-
-interface ChoiceProps {
-  isChosen: boolean;
-  onChoose: () => unknown;
-  className?: string;
-  themePreview?: string;
-  children: ReactNode;
-}
-
-const Choice = ({ isChosen, onChoose, className = '', themePreview, children }: ChoiceProps) => (
-  // biome-ignore lint/a11y/useSemanticElements: it is drawn.
-  <button
-    type="button"
-    role="radio"
-    className={`choice ${className}`}
-    data-theme-preview={themePreview}
-    aria-checked={isChosen}
-    onClick={onChoose}
-  >
-    {children}
-  </button>
-);
 
 const GridPreviewSvg = ({ mode }: { mode: EditorGridLines }) => (
   <svg viewBox="0 0 56 32" aria-hidden="true" strokeDasharray={mode === 'dashed' ? '4 3' : undefined}>

@@ -1,0 +1,147 @@
+import './rows.css';
+import { useEffect, useState } from 'react';
+import { Books } from '#icon/Books';
+import { Check } from '#icon/Check';
+import { Choice } from '../controls/choice';
+import { PathToken } from '../controls/path-token';
+import { SwitchToggle } from '../controls/switches';
+import { api, hasBackEnd } from '../state/bridge';
+import { useSettingsStore } from '../state/settings-store';
+import { THEME_CATALOG } from '../state/themes';
+import { useWorkspaceStore } from '../state/workspace-store';
+
+/** The look of all windows, the folder of the writer's books, and what happens by itself. */
+export function AppearanceGeneralTab() {
+  const autoSave = useWorkspaceStore(({ settings }) => settings?.autoSaveEnabled !== false);
+  const autoCheck = useWorkspaceStore(({ settings }) => settings?.autoCheckUpdates !== false);
+  const { setAutoSaveEnabled, setAutoCheckUpdates } = useSettingsStore.getState();
+  return (
+    <div className="settings-page">
+      <Themes />
+      <PrimaryVault />
+      <section>
+        <header className="group-head">
+          <div>
+            <h3 className="section-title">通用保存与启动偏好</h3>
+            <p className="section-note">控制原稿自动保存行为与启动更新检查策略，与编辑器及关于页面实时同步。</p>
+          </div>
+        </header>
+        <SwitchToggle
+          label="停笔自动保存原稿"
+          description="默认开启，停笔片刻后自动将修改写入原稿；关闭后仅通过手动保存。"
+          checked={autoSave}
+          onChange={(on) => void setAutoSaveEnabled(on)}
+        />
+        <SwitchToggle
+          label="启动时自动检查更新"
+          description="打开应用后静默检测新版本，发现新版本时仅温和提示，绝不打断写作或自动重启。"
+          checked={autoCheck}
+          onChange={(on) => void setAutoCheckUpdates(on)}
+        />
+      </section>
+    </div>
+  );
+}
+
+function Themes() {
+  const theme = useWorkspaceStore((state) => state.theme);
+  return (
+    <section>
+      <header className="group-head">
+        <div>
+          <h3 className="section-title">软件主题色卡</h3>
+          <p className="section-note">即时切换全软件界面、稿纸配色与自定义标题栏色调，并与顶栏主题菜单实时同步。</p>
+        </div>
+      </header>
+      <div className="themes is-wide" role="radiogroup" aria-label="软件主题色卡">
+        {THEME_CATALOG.map(({ id, label }) => (
+          <Choice
+            key={id}
+            isChosen={id === theme}
+            themePreview={id}
+            onChoose={() => useWorkspaceStore.getState().setTheme(id)}
+          >
+            <i className="swatch" />
+            {label}
+            {id === theme && <Check className="icon" weight="bold" />}
+          </Choice>
+        ))}
+      </div>
+    </section>
+  );
+}
+
+function PrimaryVault() {
+  const catalog = useWorkspaceStore((state) => state.bookshelfCatalog);
+  const savedPath = useWorkspaceStore(({ settings }) => settings?.primaryVaultPath);
+  const [isPicking, setPicking] = useState(false);
+  const path = catalog?.primaryVaultPath ?? savedPath;
+
+  useEffect(() => {
+    const { bookshelfCatalog, bookshelfLoading, loadBookshelfCatalog } = useWorkspaceStore.getState();
+    if (!bookshelfCatalog && !bookshelfLoading) void loadBookshelfCatalog();
+  }, []);
+
+  async function handleChangePrimaryVault(): Promise<void> {
+    if (!hasBackEnd() || isPicking) return;
+    setPicking(true);
+    try {
+      const answer = await api.bookshelf.setPrimaryVault();
+      if (!answer.ok) return useSettingsStore.setState({ errorMessage: answer.error });
+      const { canceled, catalog } = answer.data;
+      if (canceled) return;
+      useWorkspaceStore.setState({ bookshelfCatalog: catalog, bookshelfLoading: false });
+      const settings = await api.settings.getApp();
+      if (settings.ok) useWorkspaceStore.setState({ settings: settings.data });
+      const name = catalog.primaryVaultName;
+      useWorkspaceStore.getState().flashStatus(name ? `已切换主书库：${name}` : '已更新主书库目录');
+    } finally {
+      setPicking(false);
+    }
+  }
+
+  return (
+    <section>
+      <header className="group-head">
+        <div>
+          <h3 className="section-title">主书库目录管理</h3>
+          <p className="section-note">书架主页会聚合扫描主书库下全部作品文件夹，新建作品也默认存放在此目录内。</p>
+        </div>
+      </header>
+      <div className="option-row">
+        <Books className="icon" />
+        {path ? (
+          <>
+            {catalog?.primaryVaultName && <b>{catalog.primaryVaultName}</b>}
+            <PathToken mono className="cut" title={path}>
+              {path}
+            </PathToken>
+          </>
+        ) : (
+          <span>
+            <Unbound path={catalog?.defaultVaultPath} name={catalog?.defaultVaultName} />
+          </span>
+        )}
+        <button
+          type="button"
+          className="button is-small is-aside"
+          disabled={isPicking}
+          aria-busy={isPicking}
+          onClick={() => void handleChangePrimaryVault()}
+        >
+          {isPicking && <i className="spinner" />}
+          {path ? '更换主书库目录' : '选择主书库目录'}
+        </button>
+      </div>
+    </section>
+  );
+}
+
+function Unbound({ path, name }: { path?: string | null; name?: string | null }) {
+  if (!path) return '尚未绑定主书库目录';
+  return (
+    <>
+      尚未绑定主书库；新建作品时将自动初始化默认书库{name && `「${name}」`}（<PathToken mono>{path}</PathToken>）
+    </>
+  );
+}

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { formatArgTokens, parseEnvLines, splitArgTokens } from './arg-tokens';
+
+test.each([
+  ['-p {{prompt}} --model {{model}}', ['-p', '{{prompt}}', '--model', '{{model}}']],
+  [`--name="a b" 'c\\d'"e"`, ['--name=a b', 'c\\de']],
+  ['"\\"\\\\" "" \'x y', ['"\\', 'x y']],
+  ['"a\\', ['a\\']],
+])('the arguments %j', (text, tokens) => {
+  expect(splitArgTokens(text)).toEqual(tokens);
+  expect(splitArgTokens(formatArgTokens(tokens))).toEqual(tokens);
+});
+
+test('environment variables come one a line, and the last one counts', () => {
+  expect(parseEnvLines('A=1\r\n =x\n=y\nkey\n B = 2 = 3 \nA=4')).toEqual({ A: '4', B: ' 2 = 3' });
+  expect(parseEnvLines(' \nkey')).toBeUndefined();
+});

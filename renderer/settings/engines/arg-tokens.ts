@@ -1,0 +1,38 @@
+/**
+ * Splits arguments at blanks. Quotes keep blanks together; in double quotes a backslash keeps the next character as it
+ * is.
+ */
+export function splitArgTokens(text: string): string[] {
+  const tokens: string[] = [];
+  let token = '';
+  let quote = '';
+  const end = () => {
+    if (token) tokens.push(token);
+    token = '';
+  };
+  for (let at = 0; at < text.length; at++) {
+    const character = text[at]!;
+    if (character === quote) quote = '';
+    else if (quote === '"' && character === '\\' && at + 1 < text.length) token += text[++at];
+    else if (quote) token += character;
+    else if (character === '"' || character === "'") quote = character;
+    else if (/\s/.test(character)) end();
+    else token += character;
+  }
+  end();
+  return tokens;
+}
+
+/** `splitArgTokens` makes the same tokens of the result. */
+export const formatArgTokens = (tokens: readonly string[] = []): string =>
+  tokens.map((token) => (/[\s"']/.test(token) ? `"${token.replace(/[\\"]/g, '\\$&')}"` : token)).join(' ');
+
+/** Reads lines such as `NAME=value`. Undefined when there is none. */
+export function parseEnvLines(text: string): Record<string, string> | undefined {
+  const variables: Record<string, string> = {};
+  for (const line of text.split('\n').map((each) => each.trim())) {
+    const at = line.indexOf('=');
+    if (at > 0) variables[line.slice(0, at).trim()] = line.slice(at + 1);
+  }
+  return Object.keys(variables).length > 0 ? variables : undefined;
+}

@@ -1,0 +1,172 @@
+import { useState } from 'react';
+import type { ExpansionLength, ExpansionSyntax } from '#shared/records/settings';
+import { MAX_STYLE_PROMPT_CHARS } from '#shared/records/settings';
+import { ChannelTargetControls } from '../channels/channel-target-controls';
+import { FlatSelect } from '../controls/flat-select';
+import { SwitchToggle } from '../controls/switches';
+import { useEditorPrefsStore } from '../state/editor-prefs';
+import { useSettingsStore } from '../state/settings-store';
+import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+
+const SYNTAX_OPTIONS: { value: ExpansionSyntax; label: string }[] = [
+  { value: 'double', label: '双括号（（…））（默认）' },
+  { value: 'prefixed', label: '前缀括号（AI: …）' },
+  { value: 'paren', label: '单括号（…）' },
+];
+
+const LENGTH_OPTIONS: { value: ExpansionLength; label: string }[] = [
+  { value: 'default', label: '标准短段（约 60~160 字）' },
+  { value: 'short', label: '紧凑（约 100~180 字）' },
+  { value: 'medium', label: '中等展开（约 300~450 字）' },
+  { value: 'long', label: '充分铺陈（约 650~900 字）' },
+];
+
+/** What makes a passage grow in the text, how long it gets and in which style, and the quick actions for a selection. */
+export function ExpansionPromptRulesSection() {
+  const prefs = useEditorPrefsStore();
+  const autoSave = useWorkspaceStore(({ settings }) => settings?.autoSaveEnabled !== false);
+  return (
+    <>
+      <section>
+        <header className="group-head">
+          <div>
+            <h3 className="section-title">正文括号扩写与保存</h3>
+            <p className="section-note">选中（…）右键呼出「AI 扩写」，或输入（（…））按 Alt+E 触发。</p>
+          </div>
+        </header>
+        <div className="field">
+          <span className="field-label">扩写默认模型</span>
+          <ChannelTargetControls slot="expansion" />
+        </div>
+        <div className="columns">
+          <div className="field">
+            <span className="field-label">Alt+E 识别方式</span>
+            <FlatSelect
+              ariaLabel="Alt+E 识别方式"
+              options={SYNTAX_OPTIONS}
+              value={prefs.expansionSyntax}
+              onChange={(syntax) => prefs.setExpansionSyntax(syntax as ExpansionSyntax)}
+            />
+          </div>
+          <label className="field">
+            <span className="field-label">前缀触发词</span>
+            <input
+              className="input"
+              placeholder="AI"
+              disabled={prefs.expansionSyntax !== 'prefixed'}
+              value={prefs.expansionPrefix}
+              onChange={(event) => prefs.setExpansionSyntax(prefs.expansionSyntax, event.target.value)}
+            />
+          </label>
+          <div className="field">
+            <span className="field-label">默认扩写篇幅</span>
+            <FlatSelect
+              ariaLabel="默认扩写篇幅"
+              options={LENGTH_OPTIONS}
+              value={prefs.expansionDefaultLength}
+              onChange={(length) => prefs.setExpansionDefaultLength(length as ExpansionLength)}
+            />
+          </div>
+          <DailyGoal />
+        </div>
+        <div className="settings-switches">
+          <SwitchToggle
+            label="快速扩写模式"
+            description="开启后按 Alt+E 直接流式生成，仍可用 Alt+Shift+E 打开参数弹窗微调。"
+            checked={prefs.expansionQuickMode}
+            onChange={prefs.setExpansionQuickMode}
+          />
+          <SwitchToggle
+            label="自动关联召回人物与设定卡"
+            description="扩写时按双链、别名与场景词自动引入相关设定卡，不会混入其他章节正文。"
+            checked={prefs.autoIncludeMaterials}
+            onChange={prefs.setAutoIncludeMaterials}
+          />
+          <SwitchToggle
+            label="停笔自动保存原稿"
+            description="默认开启，停笔片刻后自动将修改写入原稿；关闭后仅通过手动保存。"
+            checked={autoSave}
+            onChange={(on) => void useSettingsStore.getState().setAutoSaveEnabled(on)}
+          />
+        </div>
+        <label className="field is-apart">
+          <span className="field-label">
+            常驻扩写文风要求（全局生效，{prefs.expansionStylePrompt.trim().length}/{MAX_STYLE_PROMPT_CHARS}）
+          </span>
+          <textarea
+            className="input is-area"
+            rows={2}
+            maxLength={MAX_STYLE_PROMPT_CHARS}
+            placeholder="例：冷峻克制、多用白描微动作、少心理旁白"
+            value={prefs.expansionStylePrompt}
+            onChange={(event) => prefs.setExpansionStylePrompt(event.target.value)}
+          />
+        </label>
+      </section>
+      <QuickActions />
+    </>
+  );
+}
+
+/** While it is being typed a goal may be too small; the field then keeps it, and the book its old one. */
+function DailyGoal() {
+  const goal = useEditorPrefsStore((prefs) => prefs.dailyWordGoal);
+  const book = useWorkspaceStore(activeBook);
+  const [typed, setTyped] = useState<string | null>(null);
+
+  function type(text: string): void {
+    setTyped(text);
+    const value = text.trim() ? Number(text) : Number.NaN;
+    if (!Number.isFinite(value) || value < 100) return;
+    void useEditorPrefsStore.getState().setDailyWordGoal(value, book?.id, book?.bookRoot);
+  }
+
+  return (
+    <label className="field">
+      <span className="field-label">每日码字目标字数{book && `（《${book.title}》）`}</span>
+      <input
+        className="input"
+        type="number"
+        min={100}
+        max={200_000}
+        step={500}
+        value={typed ?? goal}
+        onChange={(event) => type(event.target.value)}
+        onBlur={() => setTyped(null)}
+      />
+    </label>
+  );
+}
+
+function QuickActions() {
+  const actions = useEditorPrefsStore((prefs) => prefs.selectionQuickActions);
+  const { updateSelectionQuickAction } = useEditorPrefsStore.getState();
+  return (
+    <section>
+      <header className="group-head">
+        <div>
+          <h3 className="section-title">Alt+L 选区投递 4 个快捷动作</h3>
+          <p className="section-note">选中片段按 Alt+L 投递到右侧助手后，可一键填入以下预设指令。</p>
+        </div>
+      </header>
+      <div className="quick">
+        {actions.map(({ id, label, prompt }, index) => [
+          <input
+            key={`${id} label`}
+            className="input"
+            aria-label={`快捷动作 ${index + 1} 名称`}
+            value={label}
+            onChange={(event) => updateSelectionQuickAction(id, { label: event.target.value })}
+          />,
+          <input
+            key={`${id} prompt`}
+            className="input"
+            aria-label={`快捷动作 ${index + 1} 提示词`}
+            value={prompt}
+            onChange={(event) => updateSelectionQuickAction(id, { prompt: event.target.value })}
+          />,
+        ])}
+      </div>
+    </section>
+  );
+}
