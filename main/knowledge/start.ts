@@ -4,7 +4,7 @@ import type { Area, Ground } from '../ground';
 import { registerKbIpcHandlers } from './folder-operations';
 import { knowledgeFollower } from './followers';
 import { openLibrary } from './library';
-import { runStartupKbScopeMigration } from './scope-migration';
+import { type GloballyScopedStore, runStartupKbScopeMigration } from './scope-migration';
 import { createKbSenderAuth } from './sender-scope';
 import { registerReferenceIpcHandlers } from './shelf-operations';
 import type { KnowledgeBase, ReferenceShelf } from './stores';
@@ -20,10 +20,14 @@ const DAMAGED = {
   shelf: ['参考书架已损坏', '旧数据已改名保留，新的书架是空的。请重新导入参考书。'],
 } as const;
 
-/** Starts the knowledge base and the reference shelf. `onChanged` is called when the assistant should look again. */
+/**
+ * Starts the knowledge base and the reference shelf. `onChanged` is called when the assistant should look again.
+ * Connectors, which are enabled for each book in the same way, are converted together with the mounted folders.
+ */
 export function startKnowledge(
   { host, ipc, settings, windows, userData }: Ground,
   onChanged: () => unknown,
+  kbConnectorStore: GloballyScopedStore | null = null,
 ): Area & { knowledge: KnowledgeBase; referenceShelf: ReferenceShelf } {
   const paths = {
     kb: join(userData, 'knowledge-base/kb-index.sqlite'),
@@ -58,7 +62,7 @@ export function startKnowledge(
       initialSettings,
       settingsStore: settings,
       kbStore: folders,
-      kbConnectorStore: null,
+      kbConnectorStore,
     });
     library.followFolders();
   }, FOLLOW_FOLDERS_MS).unref();

@@ -1,6 +1,7 @@
 import type { KbCitation } from '#shared/records/assistant';
 import type { KbMountStatus, KbSearchHit, KbTree } from '#shared/records/knowledge';
 import { cutText } from '#shared/text/cut';
+import { sanitizeKbPromptField } from '#shared/text/prompt-field';
 import type { KnowledgeBase } from '../../knowledge';
 import { isSamePassage } from './citations';
 
@@ -15,18 +16,6 @@ const MIN_HINT_BUDGET = 400;
 const MAX_LISTED_DOCS = 300;
 const MAX_FOLDERS = 12;
 const MAX_SAMPLES = 5;
-
-export function sanitizeKbPromptField(raw: unknown, maxLen: number): string {
-  const text = String(raw ?? '')
-    .replace(/[\r\n\t\0]+/g, ' ')
-    .replaceAll('<', '‹')
-    .replaceAll('>', '›')
-    .replaceAll('【', '[')
-    .replaceAll('】', ']')
-    .replace(/\s{2,}/g, ' ')
-    .trim();
-  return cutText(text, maxLen);
-}
 
 /** Takes whole lines as long as they fit. Only a first line that is too long is cut. */
 export function truncateAtLineBoundary(lines: readonly string[], maxChars: number): string {

@@ -1,0 +1,1 @@
+export { startConnectors } from './start';
