@@ -59,7 +59,7 @@ const bench: Bench = async (folder) => {
       ms: indexing,
       floor: 'finding its words',
       floorMs: segmented,
-      atMost: 6,
+      atMost: 5,
     },
     whileIndexing,
     { what: 'look for changes among 10,000 notes', ms: again, ...limit(2000) },

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import type { KbMountStatus, KbOverview, KbSyncProgress, ScopeChange } from '#shared/records/knowledge';
 import type { ReferenceOverview, ReferenceWork } from '#shared/records/reference';
+import { followUp } from '../follow-up';
 import { callWorker, type Remote } from '../remote';
 import type { MountInput } from './folders/mounts';
 import type { createKnowledgeIndex, IndexNews, LibraryDatabase, LibraryPaths } from './indexing';
@@ -51,7 +52,7 @@ export function openLibrary(paths: LibraryPaths, events: LibraryEvents) {
     if ('progress' in news) events.onSyncProgress(news.progress);
     else if ('syncing' in news) syncing = news.syncing;
     else if ('changed' in news) events.onChanged();
-    else void repair(news.damaged);
+    else followUp('repairing an index', () => repair(news.damaged));
   };
   const assertOpen = () => {
     if (isClosed) throw new Error('本地知识库服务已关闭');

@@ -31,6 +31,7 @@ test.each<[string, Buffer, string]>([
   ['UTF-16', utf16('林舟推开门'), '林舟推开门'],
   ['UTF-16 the other way round', utf16('林舟推开门').swap16(), '林舟推开门'],
   ['GBK', GBK_RAIN, '林舟推开门'],
+  ['UTF-8 that tells of broken characters', Buffer.from('雨\uFFFD\uFFFD'), '雨\uFFFD\uFFFD'],
   ['UTF-8 with its last character cut off', Buffer.from('雨'.repeat(30)).subarray(0, -1), `${'雨'.repeat(29)}\uFFFD`],
   [
     'Big5',
