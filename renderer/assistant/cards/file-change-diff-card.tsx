@@ -1,10 +1,108 @@
+import './cards.css';
+import { useMemo, useState } from 'react';
+import { ArrowCounterClockwise } from '#icon/ArrowCounterClockwise';
+import { CaretDown } from '#icon/CaretDown';
+import { CaretRight } from '#icon/CaretRight';
+import { FileText } from '#icon/FileText';
 import type { FileChange } from '#shared/records/assistant';
+import { DiffLines } from '../../controls/diff-lines';
+import { IconButton } from '../../controls/icon-button';
+import { useAssistantStore } from '../../state/assistant-store';
+import { newestOnly } from '../../state/bridge';
+import { openWorkspaceTab } from '../../state/tab-bridge';
+import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
+import { buildInlineDiffRows } from './inline-diff';
 
-/** A file that the assistant has written. While `busy`, an answer is being written and nothing can be taken back. */
-export function FileChangeDiffCard({ change }: { change: FileChange; busy?: boolean }) {
+interface FileChangeDiffCardProps {
+  change: FileChange;
+  /** An answer is being written, so that nothing can be taken back. */
+  busy?: boolean;
+}
+
+/** A file that the assistant has written: what changed in it, and the way back. */
+export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardProps) {
+  const { changeId, relPath, addedLines, removedLines, diffLines, undone } = change;
+  const [expanded, setExpanded] = useState(!undone);
+  /** How many later changes of the file would be taken back too. The writer is asked about them. */
+  const [confirmLaterCount, setConfirmLaterCount] = useState<number | null>(null);
+  const [undoing, setUndoing] = useState(false);
+  const [newestCount] = useState(newestOnly);
+  // Comparing the lines takes a moment, so it waits until somebody looks.
+  const rows = useMemo(() => (expanded ? buildInlineDiffRows(diffLines) : []), [expanded, diffLines]);
+
+  async function undo(includeLater: boolean): Promise<void> {
+    setConfirmLaterCount(null);
+    setUndoing(true);
+    await useAssistantStore.getState().undoCheckpoint(changeId, includeLater);
+    setUndoing(false);
+  }
+
+  async function askAndUndo(): Promise<void> {
+    // A double click asks twice, and takes back once.
+    const isNewest = newestCount();
+    const later = await useAssistantStore.getState().countLaterChanges(changeId);
+    if (!isNewest()) return;
+    if (later > 0) setConfirmLaterCount(later);
+    else await undo(false);
+  }
+
   return (
-    <p>
-      {change.relPath} +{change.addedLines} -{change.removedLines}
-    </p>
+    <section className={`change ${undone ? 'is-undone' : ''}`} aria-label={`文件改动 ${relPath}`}>
+      <header className="change-head">
+        <IconButton
+          icon={expanded ? CaretDown : CaretRight}
+          weight="bold"
+          title={expanded ? '折叠差异' : '展开差异'}
+          aria-expanded={expanded}
+          onClick={() => setExpanded(!expanded)}
+        />
+        <FileText className="icon" />
+        <button
+          type="button"
+          className="change-path cut"
+          title={`在主编辑器中打开 ${relPath}`}
+          onClick={() => open(relPath)}
+        >
+          {relPath}
+        </button>
+        <b className="change-added">+{addedLines}</b>
+        <b className="change-removed">-{removedLines}</b>
+        {undone ? (
+          <span className="tag is-plain">已撤回</span>
+        ) : (
+          <button
+            type="button"
+            className="tool"
+            title="撤回此次文件修改"
+            disabled={busy || undoing}
+            onClick={() => void askAndUndo()}
+          >
+            <ArrowCounterClockwise className="icon" />
+            {undoing ? '撤回中…' : '撤回'}
+          </button>
+        )}
+      </header>
+      {confirmLaterCount !== null && (
+        <div className="change-ask" role="alert">
+          <span>
+            该文件在此之后还有 <b>{confirmLaterCount}</b> 次修改，将按逆序一并撤回？
+          </span>
+          <button type="button" className="button is-danger" onClick={() => void undo(true)}>
+            确认逆序撤回
+          </button>
+          <button type="button" className="button" onClick={() => setConfirmLaterCount(null)}>
+            取消
+          </button>
+        </div>
+      )}
+      {rows.length > 0 && <DiffLines rows={rows} label={`${relPath} 的差异`} />}
+    </section>
   );
+}
+
+function open(relPath: string): void {
+  const state = useWorkspaceStore.getState();
+  if (!state.snapshot) return;
+  const book = activeBook(state);
+  void openWorkspaceTab(book && state.snapshot.mode !== 'single-book' ? `${book.id}/${relPath}` : relPath);
 }

@@ -1,4 +1,9 @@
+import './cards.css';
+import { useState } from 'react';
+import { CaretDown } from '#icon/CaretDown';
+import { CaretRight } from '#icon/CaretRight';
 import type { ToolStep } from '#shared/records/assistant';
+import { collapseToolSteps, ToolStepsTrace } from './tool-steps';
 
 interface ThinkingBlockProps {
   thought?: string;
@@ -9,7 +14,51 @@ interface ThinkingBlockProps {
   streaming?: boolean;
 }
 
-/** What the assistant did besides writing, in one line. */
-export function ThinkingBlock({ activity, streaming = false }: ThinkingBlockProps) {
-  return streaming && <p>{activity}</p>;
+/** What the assistant did besides writing: one line, which unfolds into its thoughts and its steps. */
+export function ThinkingBlock({ thought = '', steps = [], activity = '', streaming = false }: ThinkingBlockProps) {
+  const [expanded, setExpanded] = useState(false);
+  const hasThought = thought.trim() !== '';
+  const hasDetails = hasThought || steps.length > 0;
+  if (!hasDetails && !streaming) return null;
+
+  const summary = streaming ? runningSummary(hasThought, steps, activity) : finishedSummary(hasThought, steps);
+  const line = (
+    <>
+      {streaming && <i className="pulse" />}
+      <span className="cut">{summary}</span>
+    </>
+  );
+  if (!hasDetails) return <p className="thinking">{line}</p>;
+  const Caret = expanded ? CaretDown : CaretRight;
+  return (
+    <>
+      <button type="button" className="thinking" aria-expanded={expanded} onClick={() => setExpanded(!expanded)}>
+        {line}
+        <Caret className="icon" weight="bold" />
+      </button>
+      {expanded && (
+        <div className="thinking-body">
+          {hasThought && (
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled with the keyboard.
+            <p className="thought" tabIndex={0}>
+              {thought}
+            </p>
+          )}
+          <ToolStepsTrace steps={steps} />
+        </div>
+      )}
+    </>
+  );
+}
+
+function runningSummary(hasThought: boolean, steps: readonly ToolStep[], activity: string): string {
+  const running = steps.find(({ status }) => status === 'running');
+  if (running) return `正在${running.label}…${steps.length > 1 ? `（第 ${steps.length} 步）` : ''}`;
+  return activity.trim() || (hasThought ? '正在思考…' : '正在思考与处理…');
+}
+
+function finishedSummary(hasThought: boolean, steps: readonly ToolStep[]): string {
+  const failed = collapseToolSteps(steps).filter(({ status }) => status === 'error').length;
+  const done = steps.length > 0 && `执行 ${steps.length} 步${failed > 0 ? `（${failed} 异常）` : ''}`;
+  return [hasThought && '已思考', done].filter(Boolean).join(' · ');
 }

@@ -99,7 +99,14 @@ function Reply(props: MessageProps) {
   return (
     <article className="reply">
       {(streaming || thought.trim() || toolSteps.length > 0) && (
-        <ThinkingBlock thought={thought} steps={toolSteps} activity={activity} streaming={streaming} />
+        // A finished answer begins with its thoughts folded, even when they were read while it was written.
+        <ThinkingBlock
+          key={`${streaming}`}
+          thought={thought}
+          steps={toolSteps}
+          activity={activity}
+          streaming={streaming}
+        />
       )}
       {text && <AssistantMarkdown content={text} streaming={streaming} />}
       <ReferenceHits hits={referenceSearch?.hits} />

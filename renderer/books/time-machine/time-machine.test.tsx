@@ -107,7 +107,7 @@ test('a removed line is compared with the added one right behind it', () => {
   const { rows, ...counts } = compareWithVersion('甲一二三\n乙一二三', '丙一二三\n丁一二三');
   expect(counts).toEqual({ addedLines: 2, removedLines: 2 });
   const lines = rows.map(
-    ({ kind, segments }) => `${kind} ${segments.map((s) => (s.changed ? `[${s.text}]` : s.text)).join('')}`,
+    ({ type, segments = [] }) => `${type} ${segments.map((s) => (s.changed ? `[${s.text}]` : s.text)).join('')}`,
   );
   expect(lines).toEqual(['del [甲一二三]', 'del [乙]一二三', 'add [丙]一二三', 'add [丁一二三]']);
 });

@@ -1,0 +1,32 @@
+import './diff-lines.css';
+import { memo } from 'react';
+import type { DiffSegment } from '#shared/text/char-diff';
+import type { DiffLine } from '#shared/text/line-diff';
+
+export interface DiffRow extends DiffLine {
+  /** The line in pieces, of which the changed ones are marked. */
+  segments?: readonly DiffSegment[];
+}
+
+const SIGNS = { add: '+', del: '-', context: '' };
+const LINE_CLASSES = { add: 'is-added', del: 'is-removed', context: '' };
+
+/** Shows which lines a change has removed and added. */
+export const DiffLines = memo(function DiffLines({ rows, label }: { rows: readonly DiffRow[]; label: string }) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for controls.
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled with the keyboard.
+    <div className="diff" role="group" aria-label={label} tabIndex={0}>
+      {rows.map(({ type, text, segments }, row) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: lines have nothing else of their own.
+        <p key={row} className={`diff-line ${LINE_CLASSES[type]}`}>
+          <i>{SIGNS[type]}</i>
+          {/* An empty line is as high as the others. */}
+          <span>{text === '' ? '\u00a0' : segments ? segments.map(piece) : text}</span>
+        </p>
+      ))}
+    </div>
+  );
+});
+
+const piece = ({ text, changed }: DiffSegment, at: number) => (changed ? <mark key={at}>{text}</mark> : text);
