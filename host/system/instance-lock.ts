@@ -36,7 +36,10 @@ export async function acquireInstanceLock(
     const lock = await claim(address, onSecondLaunch);
     if (lock) return lock;
     let answer = await askInstance();
-    if (answer === 'dead') answer = await clearAway(real, address, askInstance);
+    if (answer === 'dead') {
+      const { clearAway } = await import('./dead-instance');
+      answer = await clearAway(real, address, askInstance);
+    }
     if (answer === TAKEN) return null;
     await wait(20);
   } while (Date.now() < deadline);
@@ -113,29 +116,8 @@ async function listenAtFile(address: string, onSecondLaunch: () => boolean): Pro
   return { release };
 }
 
-/**
- * Removes the socket of a process that crashed. Only one launch at a time may do this, and asks once more before it
- * does, because another may have become the instance meanwhile. An open transaction keeps the others out: it ends with
- * its process, however that ends.
- */
-async function clearAway(folder: string, address: string, askInstance: () => Promise<Answer>): Promise<Answer> {
-  const { default: Database } = await import('better-sqlite3');
-  const file = new Database(join(folder, 'instance.lock'), { timeout: 0 });
-  try {
-    file.exec('BEGIN EXCLUSIVE');
-    const answer = await askInstance();
-    if (answer === 'dead') rmSync(address, { force: true });
-    return answer;
-  } catch (error) {
-    if ((error as { code?: string }).code === 'SQLITE_BUSY') return 'gone';
-    throw error;
-  } finally {
-    file.close();
-  }
-}
-
 /** The instance takes over, it ended or does not answer, or nobody listens at a socket that is still there. */
-type Answer = typeof TAKEN | 'gone' | 'dead';
+export type Answer = typeof TAKEN | 'gone' | 'dead';
 
 function handOver(address: string, patience: number): Promise<Answer> {
   return new Promise((resolve) => {
