@@ -23,7 +23,7 @@ const bench: Bench = async () => {
     const worked = await meterWork(page, 'TaskDuration');
 
     const ours = await hand(page, worked, '.canvas', '[data-id=frame-1] header b');
-    const patched = await storeAndPaint(page);
+    const changed = await showChange(page);
     await page.evaluate(
       `document.querySelector('.board-drawer-body > *').remove(); bare.showBareCanvas(document.querySelector('.board-drawer-body'), ${JSON.stringify(bareNodes())}, ${JSON.stringify(lines('smoothstep'))})`,
     );
@@ -40,7 +40,7 @@ const bench: Bench = async () => {
       row('a page of 1,000 cards is moved', 'pan'),
       row('it is enlarged', 'zoom'),
       row('200 of the cards are dragged', 'drag'),
-      { what: 'a changed card is seen', ms: patched, ...limit(50) },
+      { what: 'show a new frame among them', ms: changed, ...limit(50) },
     ];
   } finally {
     await program.stop();
@@ -76,9 +76,26 @@ async function hand(page: Page, worked: () => Promise<number>, canvas: string, g
   return { pan, zoom, drag };
 }
 
-async function storeAndPaint(_: Page): Promise<number> {
-  return 0;
-}
+/** From the change of the board to the frame that shows it. */
+const showChange = (page: Page): Promise<number> =>
+  page.evaluate(async () => {
+    const times: number[] = [];
+    const add = [...document.querySelectorAll<HTMLElement>('.board-tools button')][1]!;
+    for (let count = 0; count < 9; count++) {
+      const before = document.querySelectorAll('.frame').length;
+      const start = performance.now();
+      add.click();
+      while (document.querySelectorAll('.frame').length === before) await new Promise(requestAnimationFrame);
+      // This message arrives after the frame has been painted.
+      await new Promise((painted) => {
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = painted;
+        port2.postMessage(null);
+      });
+      times.push(performance.now() - start);
+    }
+    return times.sort((a, b) => a - b)[4]!;
+  });
 
 const position = (index: number) => ({ x: (index % COLUMNS) * 240, y: Math.floor(index / COLUMNS) * 230 });
 const size = { width: 188, height: 172 };

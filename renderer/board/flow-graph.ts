@@ -155,7 +155,7 @@ const unchangedOr = <T>(before: T[], after: T[]): T[] =>
   before.length === after.length && after.every((item, index) => item === before[index]) ? before : after;
 
 /** Whether two records hold the same. The back end sends boards and cards anew with each answer. */
-function isSame(a: unknown, b: unknown): boolean {
+export function isSame(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false;
   const keys = Object.keys(a);

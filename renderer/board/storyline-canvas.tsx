@@ -36,7 +36,7 @@ import {
 import { type StoryNode, useStorylineCanvasState, withSelection } from './canvas-state';
 import { StoryCanvasToolbar } from './canvas-toolbar';
 import { handleDragOver, handleDrop, handlePaneDoubleClick } from './canvas-transfer';
-import { buildStoryFlowGraph, mergeSyncedStoryFlowEdges, mergeSyncedStoryFlowNodes } from './flow-graph';
+import { buildStoryFlowGraph, isSame, mergeSyncedStoryFlowEdges, mergeSyncedStoryFlowNodes } from './flow-graph';
 import { handleNodeDrag, handleNodeDragStart, handleNodeDragStop } from './frame-drag';
 import { handleConnect } from './frame-edge-actions';
 import { StoryFrameNode } from './frame-node';
@@ -95,7 +95,8 @@ function useShownPage(pageId: string, isPopout: boolean): void {
 }
 
 /** Lets the canvas show the page whenever it changes, here or in another window. */
-function useProjection(page: CanvasPage, activeRelPath: string | null): void {
+function useProjection(newest: CanvasPage, activeRelPath: string | null): void {
+  const page = useFirstOfSame(newest);
   const snapshot = useWorkspaceStore((state) => state.snapshot);
   const book = useWorkspaceStore(activeBook);
   const cards = useCardStore((state) => state.cards);
@@ -129,6 +130,13 @@ function useProjection(page: CanvasPage, activeRelPath: string | null): void {
       })),
     [graph],
   );
+}
+
+/** The back end answers a change with the same page once more, which is no reason to draw it again. */
+function useFirstOfSame(page: CanvasPage): CanvasPage {
+  const first = useRef(page);
+  if (!isSame(first.current, page)) first.current = page;
+  return first.current;
 }
 
 const NODE_TYPES = { stickyCard: StickyStoryCardNode, storyFrame: StoryFrameNode };
