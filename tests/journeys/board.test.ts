@@ -4,6 +4,7 @@ import type { BoardDocument, CanvasPage } from '#shared/records/board';
 import type { BookCard } from '#shared/records/cards';
 import { seriousFaults } from './accessibility';
 import { Program } from './harness';
+import { Screen } from './screen';
 
 /** Everything is done by the pointer and the keys, and what it proves is in the book's files. */
 let program: Program;
@@ -61,8 +62,9 @@ async function write(x: number, y: number, title: string, text: string, page = m
   await note(title, page).waitFor();
 }
 
-beforeAll(async () => {
+async function open(screen?: Screen): Promise<void> {
   program = Program.start({
+    screen,
     vault: {
       '退潮以后/正文/第01章 借灯.md': '台风走后，没有来电。\n',
       '退潮以后/人物/温伯.md': '守灯塔的老人。\n',
@@ -78,13 +80,14 @@ beforeAll(async () => {
     },
   });
   main = await program.mainPage();
-  await main.setViewportSize({ width: 1400, height: 880 });
+  if (!screen) await main.setViewportSize({ width: 1400, height: 880 });
   await main.getByText('退潮以后').first().click();
   await main.locator('.cm-content').waitFor();
   await main.keyboard.press('Alt+b');
   await main.getByTitle('最大化铺满工作区').click();
   await pane().waitFor();
-});
+}
+beforeAll(() => open());
 afterAll(() => program?.stop());
 
 test('cards are written where the canvas is pressed twice, moved, joined, and framed', async () => {
@@ -202,4 +205,33 @@ test('the board is used in two windows at once, and no text is lost when the pag
   await own.getByRole('tab', { name: '主线', selected: true }).waitFor();
   await main.getByRole('tab', { name: '支线', selected: true }).waitFor();
   expect(await seriousFaults(own)).toEqual([]);
+});
+
+test.skipIf(!Screen.isInstalled)('a real pointer makes, moves and drops cards in a window that is seen', async () => {
+  await program.stop();
+  const screen = await Screen.open();
+  try {
+    await open(screen);
+    const [left, top] = await main.evaluate(() => [screenX, screenY] as const);
+    const seen = ([x, y]: [number, number]) => ({ x: Math.round(left + x), y: Math.round(top + y) });
+
+    await screen.click(seen(await at(200, 100)));
+    await screen.click(seen(await at(200, 100)));
+    await main.getByLabel('卡片标题').and(main.locator(':focus')).waitFor();
+    await screen.press('a', 'Return', 'b', 'ctrl+Return');
+    await stored(() => card('a')?.content).toBe('b');
+    const before = placement('a')!.position;
+
+    const from = seen(await corner('a'));
+    await screen.drag(from, { x: from.x + 80, y: from.y + 60 });
+    await stored(() => placement('a')!.position.x).toBeGreaterThan(before.x + 70);
+
+    await main.getByRole('treeitem', { name: '人物' }).click();
+    await main.getByRole('treeitem', { name: '温伯' }).hover();
+    const handle = main.getByTitle('拖拽到白板生成绑定卡片').and(main.locator(':visible'));
+    await screen.drag(await screen.find(handle), seen(await at(100, 400)));
+    await stored(() => placement('温伯')?.position.y).toBeGreaterThan(390);
+  } finally {
+    screen.close();
+  }
 });

@@ -78,6 +78,21 @@ export class Screen {
     return (await this.#run('xdotool', 'getactivewindow', 'getwindowname')).stdout.trim();
   }
 
+  /** Presses at one place and lets go at another, with a few stops on the way, as a hand has them. */
+  async drag(from: Point, to: Point): Promise<void> {
+    const move = (part: number) => {
+      const [x, y] = [from.x + part * (to.x - from.x), from.y + part * (to.y - from.y)];
+      return this.#run('xdotool', 'mousemove', `${Math.round(x)}`, `${Math.round(y)}`);
+    };
+    await move(0);
+    await this.#run('xdotool', 'mousedown', '1');
+    for (const part of [0.02, 0.2, 0.4, 0.6, 0.8, 0.99, 1]) {
+      await move(part);
+      await setTimeout(30);
+    }
+    await this.#run('xdotool', 'mouseup', '1');
+  }
+
   /**
    * How many pixels the screen shows differently where a page lies: none, unless something covers the page or it
    * stands partly outside of the screen.
