@@ -30,6 +30,8 @@ beforeEach(() => {
   write('别处/正文/a.md');
   write('资料/雪城.md', '钟楼每逢大雪便敲响。');
   const ground = scriptedGround(join(home, '.data'), () => vault);
+  // On a slow machine the one-time conversion of old settings would come in between.
+  ground.settings.update({ kbBookScopeMigrated: true });
   ({ host, main } = ground);
   ground.windows.openBoardPopoutWindow({ workspaceRoot: vault, bookId: '甲', bookRoot: join(vault, '甲') });
   board = host.opened.at(-1)!;
