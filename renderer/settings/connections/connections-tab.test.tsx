@@ -1,0 +1,71 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ListedApiConnection } from '#shared/records/models';
+import { allSettled, HeldBridge } from '../../../tests/held-bridge';
+import { useSettingsStore } from '../../state/settings-store';
+import { ApiConnectionsTab } from './connections-tab';
+
+const CONNECTION = {
+  id: 'c1',
+  name: '书房的模型',
+  protocol: 'openai',
+  baseUrl: 'https://a.example/v1',
+  enabledModels: ['m'],
+  defaultModel: 'm',
+  hasApiKey: true,
+  maskedApiKey: 'sk-1***9f2c',
+  apiKeyOptional: false,
+} satisfies ListedApiConnection;
+
+let bridge: HeldBridge;
+let root: Root;
+
+const page = () => document.body.textContent;
+const click = (text: string) =>
+  act(async () => {
+    [...document.querySelectorAll('button')].find((button) => button.textContent === text)!.click();
+    await allSettled();
+  });
+
+beforeEach(async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  bridge = new HeldBridge();
+  useSettingsStore.setState(useSettingsStore.getInitialState(), true);
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+  await act(async () => root.render(<ApiConnectionsTab />));
+  void useSettingsStore.getState().loadAll();
+});
+afterEach(() => act(() => root.unmount()));
+
+test('only a list that was read can be empty', async () => {
+  expect(page()).not.toContain('尚未添加');
+  await act(() => bridge.refuse('settings:listApiConnections', '密钥库正忙'));
+  expect(page()).toContain('未能读取已添加的 API 接口：密钥库正忙');
+  expect(page()).not.toContain('尚未添加');
+  await click('重试');
+  await act(() => bridge.answer('settings:listApiConnections', []));
+  expect(page()).toContain('尚未添加 API 接口');
+  expect(page()).not.toContain('密钥库正忙');
+});
+
+test('what was typed stays when the test passes and saving fails', async () => {
+  await act(() => bridge.answer('settings:listApiConnections', [CONNECTION]));
+  await click('编辑');
+  expect(page()).toContain('（已保存：sk-1***9f2c，留空则沿用）');
+  await click('测试连接并保存');
+  await act(() =>
+    bridge.answer('settings:testApiConnection', { ok: true, model: 'm', latencyMs: 8, message: '连接成功' }),
+  );
+  await act(() => bridge.refuse('settings:saveApiConnection', '磁盘已满'));
+  expect(document.querySelector('form')).not.toBeNull();
+  expect(useSettingsStore.getState().errorMessage).toBe('磁盘已满');
+  await click('保存');
+  await act(() => bridge.answer('settings:saveApiConnection', [CONNECTION]));
+  await act(async () => {
+    await bridge.refuse('settings:getApp', '', 1);
+    await bridge.refuse('settings:getHarnesses', '', 1);
+  });
+  expect(document.querySelector('form')).toBeNull();
+});
