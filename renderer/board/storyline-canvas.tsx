@@ -12,7 +12,7 @@ import {
   useViewportStore,
   type ViewportStore,
 } from '@xyflow/react';
-import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { CornersOut } from '#icon/CornersOut';
 import { Minus } from '#icon/Minus';
 import { Plus } from '#icon/Plus';
@@ -33,14 +33,16 @@ import {
   handlePaneContextMenu,
   handleSelectionContextMenu,
 } from './canvas-events';
-import { type StoryNode, useStorylineCanvasState, withSelection } from './canvas-state';
+import { type StoryNode, useStorylineCanvasState } from './canvas-state';
 import { StoryCanvasToolbar } from './canvas-toolbar';
 import { handleDragOver, handleDrop, handlePaneDoubleClick } from './canvas-transfer';
 import { buildStoryFlowGraph, isSame, mergeSyncedStoryFlowEdges, mergeSyncedStoryFlowNodes } from './flow-graph';
+import { useFocusRequests } from './focus-requests';
 import { handleNodeDrag, handleNodeDragStart, handleNodeDragStop } from './frame-drag';
 import { handleConnect } from './frame-edge-actions';
 import { StoryFrameNode } from './frame-node';
 import { StorylineCanvasOverlays } from './inspector/overlays';
+import { beginKeyMove, endKeyMove, followKeyMove } from './key-moves';
 import { StickyStoryCardNode } from './sticky-card-node';
 
 interface StorylineCanvasProps {
@@ -55,6 +57,7 @@ interface StorylineCanvasProps {
 export function StorylineCanvas({ page, activeRelPath, isPopout, isMaximized }: StorylineCanvasProps) {
   useShownPage(page.id, isPopout);
   useProjection(page, activeRelPath);
+  useFocusRequests(page);
   // On an empty page the view would otherwise jump to the first card, which is being written by then.
   const [hadItems] = useState(page.placements.length + page.frames.length > 0);
   return (
@@ -66,12 +69,11 @@ export function StorylineCanvas({ page, activeRelPath, isPopout, isMaximized }: 
         onDoubleClick={handlePaneDoubleClick}
         onDragOver={handleDragOver}
         onDrop={handleDrop}
-        onKeyDownCapture={startKeyMove}
+        onKeyDownCapture={beginKeyMove}
         onKeyDown={followKeyMove}
       >
         <ReactFlowProvider>
           <Canvas fits={hadItems} hasMiniMap={isMaximized || isPopout} />
-          <FocusRequests page={page} />
         </ReactFlowProvider>
         <StorylineCanvasOverlays />
       </div>
@@ -83,15 +85,15 @@ function useShownPage(pageId: string, isPopout: boolean): void {
   const { showPage } = useStorylineCanvasState.getState();
   useLayoutEffect(() => {
     showPage(pageId);
+    return endKeyMove;
+  }, [showPage, pageId]);
+  useLayoutEffect(() => {
     useStorylineCanvasState.setState({ isPopout });
-  }, [showPage, pageId, isPopout]);
-  useLayoutEffect(
-    () => () => {
+    return () => {
       showPage('');
       useStorylineCanvasState.setState({ flow: null, nodes: [], edges: [] });
-    },
-    [showPage],
-  );
+    };
+  }, [showPage, isPopout]);
 }
 
 /** Lets the canvas show the page whenever it changes, here or in another window. */
@@ -251,55 +253,4 @@ function Controls() {
   function fitStoryView() {
     void fitView({ ...FIT_VIEW_OPTIONS, duration: 240 });
   }
-}
-
-/** Selects and shows the cards and frames that another part of the program asks for, once their page is there. */
-function FocusRequests({ page }: { page: CanvasPage }) {
-  const target = useBoardStore((state) => state.pendingFocusTarget);
-  const flow = useStorylineCanvasState((state) => state.flow);
-  const frame = useRef(0);
-  useEffect(() => () => cancelAnimationFrame(frame.current), [page.id]);
-
-  useEffect(() => {
-    if (!flow || target?.pageId !== page.id) return;
-    const cards = new Set(page.placements.map(({ id }) => id));
-    const frames = new Set(page.frames.map(({ id }) => id));
-    const found = target.nodeIds.filter((id) => cards.has(id) || frames.has(id));
-    if (found.length > 0) {
-      useStorylineCanvasState.setState(({ nodes }) => ({
-        nodes: withSelection(nodes, new Set(found)),
-        selectedPlacementIds: found.filter((id) => cards.has(id)),
-      }));
-      cancelAnimationFrame(frame.current);
-      frame.current = requestAnimationFrame(() => {
-        void flow.fitView({ nodes: found.map((id) => ({ id })), padding: '17%', duration: 280 });
-      });
-    }
-    useBoardStore.getState().clearPendingFocusTarget();
-  }, [target, flow, page]);
-  return null;
-}
-
-/* The canvas moves what is selected by the arrow keys, but reports no drag. A pause ends such a move. */
-
-const KEY_MOVE_ENDS_MS = 300;
-let keyMove: ReturnType<typeof setTimeout> | undefined;
-
-const selectedNodes = () => useStorylineCanvasState.getState().nodes.filter(({ selected }) => selected);
-
-const isMoveKey = ({ key, target }: KeyboardEvent) =>
-  key.startsWith('Arrow') && (target as Element).matches('.react-flow__node, .react-flow__nodesselection-rect');
-
-function startKeyMove(event: KeyboardEvent): void {
-  if (isMoveKey(event) && keyMove === undefined) handleNodeDragStart(selectedNodes());
-}
-
-function followKeyMove(event: KeyboardEvent): void {
-  if (!isMoveKey(event)) return;
-  handleNodeDrag(selectedNodes());
-  clearTimeout(keyMove);
-  keyMove = setTimeout(() => {
-    keyMove = undefined;
-    handleNodeDragStop(selectedNodes());
-  }, KEY_MOVE_ENDS_MS);
 }
