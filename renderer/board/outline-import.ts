@@ -37,27 +37,28 @@ export async function cardsOfOutline(
   for (const { id, origin } of existingCards) {
     if (origin.kind === 'doc-whole' && !cardIds.has(origin.relPath)) cardIds.set(origin.relPath, id);
   }
-  const found: OutlineCard[] = [];
-  for (const item of tree) {
-    for (const { title, bookRelPath, synopsis } of collectFilesFlat([item])) {
-      if (!isStillValid()) return null;
-      const cardId =
-        cardIds.get(bookRelPath) ??
-        (
-          await upsertCard({
-            title,
-            content: synopsis.trim() || summariesByRelPath[bookRelPath]?.trim() || '',
-            color: 'blue',
-            origin: { kind: 'doc-whole', relPath: bookRelPath },
-          })
-        )?.id;
-      if (!cardId) continue;
-      cardIds.set(bookRelPath, cardId);
-      found.push({ cardId, ...(item.kind === 'dir' && { folder: item }) });
-    }
+  const missing = collectFilesFlat(tree).filter(({ bookRelPath }) => !cardIds.has(bookRelPath));
+  for (let at = 0; at < missing.length; at += CARDS_AT_ONCE) {
+    if (!isStillValid()) return null;
+    const make = async ({ title, bookRelPath, synopsis }: OutlineFile) => {
+      const content = synopsis.trim() || summariesByRelPath[bookRelPath]?.trim() || '';
+      const origin = { kind: 'doc-whole' as const, relPath: bookRelPath };
+      const card = await upsertCard({ title, content, color: 'blue', origin });
+      if (card) cardIds.set(bookRelPath, card.id);
+    };
+    await Promise.all(missing.slice(at, at + CARDS_AT_ONCE).map(make));
   }
-  return isStillValid() ? found : null;
+  if (!isStillValid()) return null;
+  return tree.flatMap((item) =>
+    collectFilesFlat([item]).flatMap(({ bookRelPath }) => {
+      const cardId = cardIds.get(bookRelPath);
+      return cardId ? { cardId, ...(item.kind === 'dir' && { folder: item }) } : [];
+    }),
+  );
 }
+
+/** The back end makes them one after the other, but need not wait for us in between. */
+const CARDS_AT_ONCE = 30;
 
 export const collectFilesFlat = (items: readonly OutlinePresetNode[]): OutlineFile[] =>
   items.flatMap((item) => (item.kind === 'file' ? item : collectFilesFlat(item.children)));
