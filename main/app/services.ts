@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesktopHost } from '#host';
 import { CliRegistry, HarnessRegistry } from '../agents';
-import { startAssistant } from '../assistant';
+import { loadBookTools, startAssistant } from '../assistant';
 import { attempt } from '../attempt';
 import { startBooks } from '../book';
 import { startConnectors } from '../connectors';
@@ -64,11 +64,13 @@ export function startServices(
   const { skills } = add(startSkills(ground, configChanged));
   const clis = new CliRegistry({ settingsStore: settings });
   const harnesses = new HarnessRegistry(userData);
-  const { connectors } = add(startConnectors(ground, { vault, onChanged: configChanged }));
+  const { connectors } = add(
+    startConnectors(ground, { vault, connections, loadTools: loadBookTools, onChanged: configChanged }),
+  );
   const { knowledge, referenceShelf } = add(startKnowledge(ground, configChanged, connectors));
   add(startExpansion(ground, { connections, clis, harnesses, knowledge }));
   const timeMachine = history?.timeMachine ?? null;
-  const sources = { referenceShelf, knowledge, connectors: null };
+  const sources = { referenceShelf, knowledge, connectors };
   add(
     startAssistant(ground, { vault, connections, clis, harnesses, skills, timeMachine, ...sources }, () =>
       runtime.getActiveRoot(),

@@ -84,7 +84,7 @@ export interface ConnectorStore {
     },
   ): Later<object>;
   /** Fences a text as outside data, which a model must not take for instructions. */
-  wrapKbExternalData(source: string, content: string): string;
+  wrapKbExternalData(source: string, content: string): Later<string>;
 }
 
 /** A connector without its secrets. */

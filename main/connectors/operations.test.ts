@@ -17,6 +17,7 @@ let board: ScriptedWindow;
 let vault: SecretVault;
 let area: ReturnType<typeof startConnectors>;
 const onChanged = vi.fn();
+const loadTools = () => Promise.reject(new Error('no model here'));
 const file = () => join(home, '.data/knowledge-base/connectors.json');
 
 const ask = (channel: string, sent?: unknown, window = main) =>
@@ -40,8 +41,9 @@ beforeEach(() => {
   ground.windows.openBoardPopoutWindow({ workspaceRoot: library, bookId: '甲', bookRoot: book });
   board = host.opened.at(-1)!;
   onChanged.mockReset();
-  ({ vault } = startModels(ground));
-  area = startConnectors(ground, { vault, onChanged });
+  const models = startModels(ground);
+  ({ vault } = models);
+  area = startConnectors(ground, { ...models, onChanged, loadTools });
 });
 
 test('a connector is added for one book, whose other windows see it without what was chosen elsewhere', async () => {

@@ -72,6 +72,11 @@ export function registerKbConnectorIpcHandlers(ipc: IpcRegistry, { host, connect
       });
       return connectors.getOverview(bookKey);
     },
+    'kbConnector:onboard': async (payload, { pageId }) => {
+      const { id, bookKey } = named(payload, pageId);
+      const result = await connectors.onboard(id, bookKey);
+      return { ...result, overview: await connectors.getOverview(bookKey) };
+    },
     'kbConnector:readProfile': async (payload) => {
       const id = assertValidConnectorId(payload?.id);
       return { id, content: await connectors.readProfile(id) };

@@ -1,10 +1,35 @@
+import { localReads } from './local/reader';
+import { type Onboarding, onboardKbConnector } from './onboarding/onboard';
+import { buildKbConnectorProfilesPrompt } from './onboarding/profiles-prompt';
 import { wrapKbExternalData } from './outside-text';
-import { KbConnectorStore } from './store';
+import { queryExternalKbConnector } from './query';
+import { type BookKey, KbConnectorStore } from './store';
+
+export interface ConnectorServices extends Omit<Onboarding<ConnectorService>, 'connectorStore'> {
+  userData: string;
+  vault: ConstructorParameters<typeof KbConnectorStore>[1];
+  onChanged(): unknown;
+}
 
 /** The connectors with all that can be asked of them. */
-export type ConnectorService = ReturnType<typeof openConnectors>;
+export class ConnectorService extends KbConnectorStore {
+  readonly exploreConnectorDir = localReads.exploreConnectorDir;
+  readonly grepConnectorFiles = localReads.grepConnectorFiles;
+  readonly readConnectorFileSlice = localReads.readConnectorFileSlice;
+  readonly inspectSqliteDatabase = localReads.inspectSqliteDatabase;
+  readonly querySqliteReadOnly = localReads.querySqliteReadOnly;
+  readonly queryExternalKbConnector = queryExternalKbConnector;
+  readonly wrapKbExternalData = wrapKbExternalData;
 
-export function openConnectors(...given: ConstructorParameters<typeof KbConnectorStore>) {
-  const store = new KbConnectorStore(...given);
-  return Object.assign(store, { wrapKbExternalData });
+  constructor(private readonly services: ConnectorServices) {
+    super(services.userData, services.vault, services.onChanged);
+  }
+
+  buildKbConnectorProfilesPrompt(bookKey: BookKey, maxChars?: number): Promise<string> {
+    return buildKbConnectorProfilesPrompt(this, bookKey, maxChars);
+  }
+
+  onboard(id: string, bookKey: BookKey) {
+    return onboardKbConnector({ ...this.services, connectorStore: this }, id, bookKey);
+  }
 }

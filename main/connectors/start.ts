@@ -2,19 +2,24 @@ import { followUp } from '../follow-up';
 import type { Area, Ground } from '../ground';
 import { connectorFollower, createKbSenderAuth } from '../knowledge';
 import { loadedLater } from '../loaded-later';
-import type { SecretVault } from '../models';
 import type { Remote } from '../remote';
 import { registerKbConnectorIpcHandlers } from './operations';
-import type { ConnectorService } from './service';
+import type { ConnectorService, ConnectorServices } from './service';
 
-/** Starts the connectors to knowledge outside the program. `onChanged` is called when the assistant should look again. */
+type Given = Omit<ConnectorServices, 'settings' | 'userData'>;
+
+/**
+ * Starts the connectors to knowledge outside of the program. `onChanged` is called when the assistant should look
+ * again, and `loadTools` returns the assistant's tools, with which a model tries out a new connector.
+ */
 export function startConnectors(
   { host, ipc, settings, windows, userData }: Ground,
-  { vault, onChanged }: { vault: SecretVault; onChanged(): unknown },
+  { onChanged, ...given }: Given,
 ): Area & { connectors: Remote<ConnectorService> } {
   const connectors = loadedLater(async () => {
-    const { openConnectors } = await import('./service');
-    return openConnectors(userData, vault, () => followUp('connector notice', onChanged));
+    const { ConnectorService } = await import('./service');
+    const notify = () => followUp('connector notice', onChanged);
+    return new ConnectorService({ ...given, settings, userData, onChanged: notify });
   });
   registerKbConnectorIpcHandlers(ipc, { host, connectors, auth: createKbSenderAuth(windows, settings) });
   return { connectors, followers: [connectorFollower(connectors)] };

@@ -263,7 +263,7 @@ function examine(realRoot: RealPath, path: string): Pick<WalkEntry, 'realPath' |
 
 export const posixFrom = (root: string, target: string) => relative(root, target).split(sep).join('/');
 
-const isSqliteFile = (path: string) => SQLITE_FILE_EXTS.includes(extname(path).toLowerCase());
+export const isSqliteFile = (path: string) => SQLITE_FILE_EXTS.includes(extname(path).toLowerCase());
 
 function isOther(real: RealPath, expectedIdentity: string | null | undefined): boolean {
   const identity = expectedIdentity ? computePathIdentity(real) : '';

@@ -1,8 +1,7 @@
-import { type LookupAddress, lookup } from 'node:dns';
-import { get as getPlain, type IncomingMessage } from 'node:http';
-import { get as getSecure } from 'node:https';
-import type { LookupFunction } from 'node:net';
+import { lookup } from 'node:dns/promises';
+import type { IncomingMessage } from 'node:http';
 import { isDisallowedUpdateHostname } from '../../settings';
+import { sendWebRequest } from '../../web-request';
 
 const MAX_REDIRECTS = 5;
 
@@ -24,11 +23,16 @@ export async function getPublicText(
   isRefusedHost = isDisallowedUpdateHostname,
 ): Promise<{ status: number; text: string | null }> {
   const { protocol } = new URL(address);
+  const resolve = async (host: string) => {
+    const found = await lookup(host, { all: true });
+    if (found.some((resolved) => isRefusedHost(resolved.address))) throw refusal(host);
+    return found;
+  };
   let url = new URL(address);
   try {
     for (let redirects = 0; ; redirects++) {
       if (url.protocol !== protocol || isRefusedHost(url.hostname)) throw refusal(url.hostname);
-      const answer = await open(url, signal, isRefusedHost);
+      const answer = await sendWebRequest(url, { signal, resolve });
       const { statusCode: status = 0, headers } = answer;
       const isRedirect = status >= 300 && status < 400 && headers.location && redirects < MAX_REDIRECTS;
       if (status >= 200 && status < 300) return { status, text: await readText(answer, maxChars, tooLong) };
@@ -43,20 +47,6 @@ export async function getPublicText(
 }
 
 const refusal = (host: string) => new Error(`拒绝访问本机或内网地址: ${host}`);
-
-function open(url: URL, signal: AbortSignal, isRefusedHost: (host: string) => boolean): Promise<IncomingMessage> {
-  const judged: LookupFunction = (host, options, done) =>
-    lookup(host, { ...options, all: true }, (error, found: LookupAddress[] = []) => {
-      const [first] = found;
-      if (error || !first || found.some(({ address }) => isRefusedHost(address))) done(error ?? refusal(host), '', 0);
-      else if (options.all) done(null, found);
-      else done(null, first.address, first.family);
-    });
-  const get = url.protocol === 'https:' ? getSecure : getPlain;
-  return new Promise((resolve, reject) =>
-    get(url, { signal, lookup: judged, agent: false }, resolve).on('error', reject),
-  );
-}
 
 async function readText(answer: IncomingMessage, maxChars: number, tooLong: string): Promise<string> {
   let text = '';

@@ -1,0 +1,125 @@
+import type { IncomingHttpHeaders } from 'node:http';
+import { timeLimit } from '../time-limit';
+import { sendWebRequest, type WebRequest } from '../web-request';
+import { assertResolvedEndpointSafe, validateExternalKbUrl } from './endpoint';
+import { hasScheme, redactKnownSecret } from './outside-text';
+import type { KbConnectorRecord } from './records';
+
+export const EXTERNAL_KB_TIMEOUT_MS = 15_000;
+export const EXTERNAL_KB_MAX_RESPONSE_BYTES = 256 * 1024;
+
+export interface Access {
+  authToken?: string | null;
+  signal?: AbortSignal;
+}
+
+export interface HttpAnswer {
+  status: number;
+  headers: IncomingHttpHeaders;
+  /** Ends the transfer when it is left early. */
+  body: AsyncIterable<Uint8Array>;
+  /** Ends the transfer of a body that nobody reads. */
+  discard(): void;
+}
+
+/** Sends a request to the connector's server, with its token. Redirects and other answers without success fail. */
+type Send = (request: Pick<WebRequest, 'method' | 'headers' | 'body'>, url?: URL) => Promise<HttpAnswer>;
+
+/** An answer whose status is no success. */
+export class HttpStatusError extends Error {
+  constructor(
+    readonly status: number,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+/**
+ * Talks with the server of a connector, within one time limit for all requests. Its address is judged anew before,
+ * and no error that this rejects with contains the token. `refusal` begins the message for an answer without success.
+ */
+export async function withHttpServer<T>(
+  connector: Pick<KbConnectorRecord, 'endpointUrl' | 'authHeaderName'>,
+  { authToken, signal, refusal }: Access & { refusal: string },
+  talk: (send: Send, endpoint: URL) => Promise<T>,
+): Promise<T> {
+  try {
+    const endpoint = validateExternalKbUrl(connector.endpointUrl);
+    const resolve = await assertResolvedEndpointSafe(endpoint);
+    const auth = buildAuthHeader(connector, authToken);
+    const limit = combineAbortSignal(signal);
+    const send: Send = async ({ headers, ...request }, url = endpoint) => {
+      const answer = await sendWebRequest(url, {
+        ...request,
+        headers: { ...headers, ...auth },
+        signal: limit,
+        resolve,
+      }).catch((error) => failWith(error, limit));
+      const { statusCode: status = 0, headers: answered } = answer;
+      const discard = () => void answer.destroy();
+      if (status >= 200 && status < 300)
+        return { status, headers: answered, body: untilAborted(answer, limit), discard };
+      discard();
+      if (status >= 400) throw new HttpStatusError(status, `${refusal}（HTTP ${status}）`);
+      throw new Error(`服务要求转到另一个地址（HTTP ${status}），出于安全原因不予跟随`);
+    };
+    return await talk(send, endpoint);
+  } catch (error) {
+    throw withoutSecret(error, authToken);
+  }
+}
+
+/** The header that carries the token, if there is one. */
+export function buildAuthHeader(
+  { authHeaderName }: Pick<KbConnectorRecord, 'authHeaderName'>,
+  authToken: string | null | undefined,
+): Record<string, string> {
+  const token = authToken?.trim();
+  if (!token) return {};
+  const name = authHeaderName?.trim() || 'Authorization';
+  if (/[\r\n\0:]/.test(name)) throw new Error('自定义鉴权请求头名称格式不合法');
+  return { [name]: name.toLowerCase() === 'authorization' && !hasScheme(token) ? `Bearer ${token}` : token };
+}
+
+export function combineAbortSignal(signal?: AbortSignal, timeoutMs = EXTERNAL_KB_TIMEOUT_MS): AbortSignal {
+  const limit = timeLimit(timeoutMs, `外部知识库响应超时（>${timeoutMs / 1000}s）`);
+  return signal ? AbortSignal.any([signal, limit]) : limit;
+}
+
+/** The beginning of a longer text. */
+export async function readBoundedResponseText(
+  body: AsyncIterable<Uint8Array>,
+  maxBytes = EXTERNAL_KB_MAX_RESPONSE_BYTES,
+): Promise<string> {
+  const pieces: Uint8Array[] = [];
+  let room = maxBytes;
+  for await (const piece of body) {
+    pieces.push(piece.subarray(0, room));
+    room -= piece.length;
+    if (room < 0) break;
+  }
+  return new TextDecoder().decode(Buffer.concat(pieces));
+}
+
+/** Says why a request was ended, rather than that it was. */
+function failWith(error: unknown, signal: AbortSignal): never {
+  signal.throwIfAborted();
+  throw error;
+}
+
+async function* untilAborted(body: AsyncIterable<Uint8Array>, signal: AbortSignal) {
+  try {
+    yield* body;
+  } catch (error) {
+    failWith(error, signal);
+  }
+}
+
+/** Servers and libraries like to repeat what they were sent. */
+function withoutSecret(error: unknown, secret: string | null | undefined): unknown {
+  const { message } = error as Error;
+  const shown = redactKnownSecret(message, secret);
+  if (shown === message) return error;
+  return error instanceof HttpStatusError ? new HttpStatusError(error.status, shown) : new Error(shown);
+}

@@ -1,0 +1,156 @@
+import { homedir } from 'node:os';
+import { resolve } from 'node:path';
+import type { KbConnectorTool } from '#shared/records/connectors';
+import { keepEnd } from '#shared/text/cut';
+import { isPlainObject } from '#shared/values';
+import { type Environment, LineCutter, RunningProgram, resolveCommandBinary } from '../../agents';
+import { attempt } from '../../attempt';
+import { statIfThere } from '../../files';
+import { EXTERNAL_KB_MAX_RESPONSE_BYTES, EXTERNAL_KB_TIMEOUT_MS } from '../http-exchange';
+import type { KbConnectorRecord } from '../records';
+import {
+  callTool,
+  INITIALIZE_PARAMS,
+  INITIALIZED,
+  isAnswer,
+  listAllowedTools,
+  type McpRequest,
+  type ToolCall,
+} from './session';
+
+/** Of the writer's environment, which may hold secrets, a server gets only what programs need to run. */
+const SAFE_STDIO_ENV_KEYS = [
+  ...['PATH', 'Path', 'HOME', 'USERPROFILE', 'APPDATA', 'LOCALAPPDATA', 'TMPDIR', 'TEMP', 'TMP', 'SystemRoot'],
+  ...['SYSTEMROOT', 'ComSpec', 'COMSPEC', 'LANG', 'LC_ALL', 'LC_CTYPE', 'TERM', 'SSL_CERT_FILE', 'SSL_CERT_DIR'],
+  ...['XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'XDG_CACHE_HOME'],
+];
+const MAX_LINE_CHARS = 2 * EXTERNAL_KB_MAX_RESPONSE_BYTES;
+const MAX_STDERR_CHARS = 1024;
+const SHOWN_STDERR_CHARS = 240;
+
+export const listMcpStdioTools = (connector: KbConnectorRecord, signal?: AbortSignal): Promise<KbConnectorTool[]> =>
+  withMcpStdioClient(connector, signal, (request) => listAllowedTools(request));
+
+export const queryMcpStdioTool = (
+  connector: KbConnectorRecord,
+  call: ToolCall,
+  { signal, authToken }: { signal?: AbortSignal; authToken?: string | null } = {},
+): Promise<string> =>
+  withMcpStdioClient(connector, signal, (request) =>
+    callTool(request, { ...call, source: `mcp:${connector.name}`, service: '外部 MCP 服务', authToken }),
+  );
+
+/** Starts a server program, opens a session with it and, whatever happens, ends it with all that it has started. */
+async function withMcpStdioClient<T>(
+  connector: KbConnectorRecord,
+  signal: AbortSignal | undefined,
+  body: (request: McpRequest) => Promise<T>,
+): Promise<T> {
+  if (signal?.aborted) throw new Error(CANCELLED);
+  const client = new StdioClient(startServer(connector));
+  const cancel = () => client.end(CANCELLED);
+  signal?.addEventListener('abort', cancel);
+  try {
+    await client.request('initialize', INITIALIZE_PARAMS);
+    client.send(INITIALIZED);
+    return await body(client.request);
+  } finally {
+    signal?.removeEventListener('abort', cancel);
+    client.end('MCP stdio 会话已结束');
+  }
+}
+
+const CANCELLED = '外部知识库请求已取消';
+
+function startServer({ command: typed = '', args = [], cwd }: KbConnectorRecord): RunningProgram {
+  const command = typed.trim();
+  if (!command || command.includes('\0')) throw new Error('MCP stdio 启动命令不能为空');
+  if (args.some((arg) => arg.includes('\0'))) throw new Error('MCP stdio 参数包含非法空字节');
+  const folder = cwd ? resolve(cwd) : homedir();
+  if (!statIfThere(folder)?.isDirectory()) throw new Error(`MCP stdio 工作目录不存在: ${folder}`);
+  const env = buildSanitizedStdioEnv();
+  return new RunningProgram(resolveCommandBinary(command, env) ?? command, args, { cwd: folder, env });
+}
+
+export function buildSanitizedStdioEnv(own: Environment = process.env): Environment {
+  const env = Object.fromEntries(SAFE_STDIO_ENV_KEYS.filter((key) => own[key]).map((key) => [key, own[key]]));
+  return env.Path && !env.PATH ? { ...env, PATH: env.Path } : env;
+}
+
+interface Pending {
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+  timer: NodeJS.Timeout;
+}
+
+/** One message is one line of JSON. Whatever else the server prints is passed over. */
+class StdioClient {
+  readonly #pending = new Map<unknown, Pending>();
+  #lastId = 0;
+  /** Why no request is answered any more. */
+  #ended: string | null = null;
+
+  constructor(private readonly program: RunningProgram) {
+    const { child } = program;
+    const lines = new LineCutter();
+    let lineChars = 0;
+    let stderr = '';
+    child.stdout.on('data', (piece: string) => {
+      if (this.#ended !== null) return;
+      const cut = piece.lastIndexOf('\n') + 1;
+      lineChars = cut > 0 ? piece.length - cut : lineChars + piece.length;
+      for (const line of lines.add(piece)) this.#hear(attempt(() => JSON.parse(line)));
+      if (lineChars > MAX_LINE_CHARS) this.end('MCP stdio 输出超过体积上限');
+    });
+    child.stderr.on('data', (piece: string) => {
+      stderr = keepEnd(stderr + piece, MAX_STDERR_CHARS);
+    });
+    child.once('error', (error) => this.end(error.message));
+    child.once('close', (code, signal) => {
+      const said = keepEnd(stderr.trim(), SHOWN_STDERR_CHARS);
+      this.#fail(`MCP stdio 进程提前退出 (code=${code}, signal=${signal})${said && `: ${said}`}`);
+    });
+  }
+
+  readonly request: McpRequest = (method, params) =>
+    new Promise((resolve, reject) => {
+      if (this.#ended !== null) throw new Error(this.#ended);
+      const id = ++this.#lastId;
+      const timer = setTimeout(
+        () => this.#take(id)?.reject(new Error(`MCP stdio 调用 ${method} 超时`)),
+        EXTERNAL_KB_TIMEOUT_MS,
+      );
+      this.#pending.set(id, { resolve, reject, timer });
+      this.send({ jsonrpc: '2.0', id, method, params }, (error) => this.#take(id)?.reject(error));
+    });
+
+  send(message: object, onError?: (error: Error) => void): void {
+    this.program.child.stdin.write(`${JSON.stringify(message)}\n`, (error) => error && onError?.(error));
+  }
+
+  end(reason: string): void {
+    this.#fail(reason);
+    this.program.end();
+  }
+
+  #hear(message: unknown): void {
+    if (!isAnswer(message)) return;
+    const waiting = this.#take(message.id);
+    const { error, result } = message;
+    const said = isPlainObject(error) ? error.message : undefined;
+    if (error) waiting?.reject(new Error(typeof said === 'string' ? said : 'MCP 工具调用失败'));
+    else waiting?.resolve(result);
+  }
+
+  #take(id: unknown): Pending | undefined {
+    const waiting = this.#pending.get(id);
+    clearTimeout(waiting?.timer);
+    this.#pending.delete(id);
+    return waiting;
+  }
+
+  #fail(reason: string): void {
+    this.#ended ??= reason;
+    for (const id of [...this.#pending.keys()]) this.#take(id)?.reject(new Error(reason));
+  }
+}

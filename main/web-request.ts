@@ -1,0 +1,39 @@
+import type { LookupAddress } from 'node:dns';
+import { type IncomingMessage, request as requestPlain } from 'node:http';
+import { request as requestSecure } from 'node:https';
+
+export interface WebRequest {
+  method?: 'GET' | 'POST';
+  headers?: Record<string, string>;
+  body?: string;
+  signal: AbortSignal;
+  /**
+   * Where a host's name leads. The connection goes to one of these addresses and nowhere else, so whoever has judged
+   * them has judged the connection. It is not called for a host that is written as an address.
+   */
+  resolve(host: string): Promise<LookupAddress[]>;
+}
+
+/** Sends one request, and resolves when the answer begins. No redirect is followed. */
+export function sendWebRequest(url: URL, { resolve, body, ...options }: WebRequest): Promise<IncomingMessage> {
+  const send = url.protocol === 'https:' ? requestSecure : requestPlain;
+  return new Promise((answered, reject) => {
+    const request = send(url, {
+      ...options,
+      agent: false,
+      lookup: (host, { all }, done) => {
+        resolve(host).then(
+          (found) => (all ? done(null, found) : done(null, found[0]!.address, found[0]!.family)),
+          (error) => done(error, '', 0),
+        );
+      },
+    });
+    request.on('error', reject);
+    request.on('response', (answer) => {
+      // Whoever stops reading early does not wait for an error.
+      answer.on('error', () => {});
+      answered(answer);
+    });
+    request.end(body);
+  });
+}

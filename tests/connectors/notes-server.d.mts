@@ -1,0 +1,1 @@
+export function serveNotes(options: { asJson: boolean }): Promise<{ url: string; close(): void }>;
