@@ -18,7 +18,6 @@ import { moveThrough } from '../controls/menu-keys';
 import { ModalShell } from '../controls/modal-shell';
 import { type SettingsTab, useSettingsStore } from '../state/settings-store';
 import { useUpdaterStore } from '../state/updater-store';
-import { notYet } from '../workbench/not-yet';
 import { load } from '../workbench/slots';
 import { ApiConnectionsTab } from './connections/connections-tab';
 
@@ -49,7 +48,12 @@ const TABS: readonly { id: SettingsTab; label: string; icon: Icon; Page: FC }[] 
     icon: TextAa,
     Page: load(() => import('./editor-tab').then((file) => file.EditorExpansionTab)),
   },
-  { id: 'reference', label: '知识库', icon: Books, Page: notYet('知识库') },
+  {
+    id: 'reference',
+    label: '知识库',
+    icon: Books,
+    Page: load(() => import('./knowledge/knowledge-tab').then((file) => file.ReferenceShelfTab)),
+  },
   {
     id: 'about',
     label: '关于与更新',

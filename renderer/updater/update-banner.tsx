@@ -6,9 +6,9 @@ import { WarningCircle } from '#icon/WarningCircle';
 import { X } from '#icon/X';
 import type { UpdaterState } from '#shared/records/updater';
 import { IconButton } from '../controls/icon-button';
+import { clampPercent, ProgressBar } from '../controls/progress-bar';
 import { useSettingsStore } from '../state/settings-store';
 import { cleanVersion, useUpdaterStore } from '../state/updater-store';
-import { clampPercent, ProgressBar } from './progress-bar';
 import { extractReleaseSummaryLine } from './release-summary';
 import { formatBytes } from './sizes';
 
@@ -50,7 +50,7 @@ export function UpdateBanner() {
       </div>
       {status === 'downloading' && (
         <div className="notice-row">
-          <ProgressBar percent={percent} />
+          <ProgressBar label="下载进度" percent={percent} />
           <span>{percent.toFixed(1)}%</span>
           <span>
             {progress && progress.bytesPerSecond > 0 ? `${formatBytes(progress.bytesPerSecond)}/s` : '连接节点中…'}

@@ -6,11 +6,11 @@ import { ShieldWarning } from '#icon/ShieldWarning';
 import { WarningCircle } from '#icon/WarningCircle';
 import type { UpdaterState } from '#shared/records/updater';
 import { AssistantMarkdown } from '../assistant/markdown';
+import { clampPercent, ProgressBar } from '../controls/progress-bar';
 import { SwitchToggle } from '../controls/switches';
 import { useSettingsStore } from '../state/settings-store';
 import { cleanVersion, useUpdaterStore } from '../state/updater-store';
 import { useWorkspaceStore } from '../state/workspace-store';
-import { clampPercent, ProgressBar } from './progress-bar';
 import { formatBytes } from './sizes';
 
 /** Looks for a new version, and shows how far the newest one has come. */
@@ -100,7 +100,7 @@ function Progress({ state, source, isSaving }: { state: UpdaterState; source: st
           <span className="tag">{source}</span>
           <output>{shown.toFixed(1)}%</output>
         </header>
-        <ProgressBar percent={shown} />
+        <ProgressBar label="下载进度" percent={shown} />
         <footer className="update-foot">
           <span>{total > 0 ? `${formatBytes(transferred)} / ${formatBytes(total)}` : '正在连接下载节点…'}</span>
           <span>{bytesPerSecond > 0 && `${formatBytes(bytesPerSecond)}/s`}</span>

@@ -12,6 +12,7 @@ import { IconButton } from '../../controls/icon-button';
 import { SearchField } from '../../controls/search-field';
 import { MinimalCheck } from '../../controls/switches';
 import { useSettingsStore } from '../../state/settings-store';
+import { showForm } from '../show-form';
 import {
   type ConnectionDraft,
   draftOf,
@@ -275,10 +276,4 @@ function keyNote(draft: ConnectionDraft, edited: ListedApiConnection | undefined
       : `（已保存：${edited.maskedApiKey}，留空则沿用）`;
   }
   return draft.protocol === 'ollama' ? '（本地服务可选）' : '';
-}
-
-/** Being always the same function, it is called only when the form appears. */
-function showForm(form: HTMLFormElement | null): void {
-  form?.querySelector('input')?.focus({ preventScroll: true });
-  form?.scrollIntoView({ block: 'start' });
 }

@@ -1,7 +1,7 @@
 import { type FormEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import type { CliProtocol, CustomCliConfig } from '#shared/records/settings';
 import { FlatSelect } from '../../controls/flat-select';
-import { formatArgTokens, parseEnvLines, splitArgTokens } from './arg-tokens';
+import { formatArgTokens, parseEnvLines, splitArgTokens } from '../arg-tokens';
 
 const CLI_PROTOCOL_OPTIONS: { value: CliProtocol; label: string }[] = [
   { value: 'acp-stdio', label: '标准交互模式（推荐）' },

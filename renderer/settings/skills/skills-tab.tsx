@@ -1,22 +1,22 @@
 import { useState } from 'react';
 import { ArrowCounterClockwise } from '#icon/ArrowCounterClockwise';
-import { CheckCircle } from '#icon/CheckCircle';
 import { FileZip } from '#icon/FileZip';
 import { FolderOpen } from '#icon/FolderOpen';
 import { FolderPlus } from '#icon/FolderPlus';
 import { PuzzlePiece } from '#icon/PuzzlePiece';
 import { Trash } from '#icon/Trash';
 import { TrayArrowDown } from '#icon/TrayArrowDown';
-import { WarningCircle } from '#icon/WarningCircle';
 import type { SkillSummary } from '#shared/records/skills';
 import { DropZoneBox } from '../../controls/drop-zone';
-import { FlatSelect } from '../../controls/flat-select';
+import { ErrorNote } from '../../controls/error-note';
 import { IconButton } from '../../controls/icon-button';
 import { PathToken } from '../../controls/path-token';
+import { SuccessNote } from '../../controls/success-note';
 import { SwitchToggle } from '../../controls/switches';
 import { useAssistantStore } from '../../state/assistant-store';
 import { api } from '../../state/bridge';
 import { useSettingsStore } from '../../state/settings-store';
+import { BookChoice } from '../book-choice';
 import { ModesConfigSection } from './modes-section';
 
 /** The creation modes, and the skills that the assistant may read. */
@@ -129,18 +129,8 @@ function Skills() {
           恢复全部官方预设
         </button>
       </div>
-      {status && (
-        <p className="banner is-success" role="status">
-          <CheckCircle className="icon" />
-          <span>{status}</span>
-        </p>
-      )}
-      {error && (
-        <p className="banner is-error" role="alert">
-          <WarningCircle className="icon" />
-          <span>{error}</span>
-        </p>
-      )}
+      <SuccessNote>{status}</SuccessNote>
+      <ErrorNote>{error}</ErrorNote>
       {skills.length === 0 ? (
         <DropZoneBox {...drop} ariaLabel="拖入技能文件夹或 .zip 压缩包以导入" className="state">
           <PuzzlePiece className="icon" />
@@ -170,12 +160,6 @@ function Skills() {
 }
 
 const MAX_SHOWN_FILES = 6;
-
-const BOOK_CHOICES = [
-  { value: 'inherit', label: '跟随全局', enabled: null },
-  { value: 'on', label: '本书强制启用', enabled: true },
-  { value: 'off', label: '本书禁用', enabled: false },
-];
 
 function Skill({ skill, book, onReset }: { skill: SkillSummary; book: Book | null; onReset(): void }) {
   const { id, name, description, files, enabledGlobally, enabledForBook, effectiveEnabled } = skill;
@@ -229,19 +213,13 @@ function Skill({ skill, book, onReset }: { skill: SkillSummary; book: Book | nul
           onChange={(on) => void setSkillGlobalEnabled(id, on, book?.key)}
         />
         {book && (
-          <>
-            《{book.title}》：
-            <FlatSelect
-              compact
-              ariaLabel={`${name} 本书启用策略`}
-              options={BOOK_CHOICES}
-              value={BOOK_CHOICES.find(({ enabled }) => enabled === enabledForBook)?.value ?? 'inherit'}
-              onChange={(value) => {
-                const enabled = BOOK_CHOICES.find((choice) => choice.value === value)?.enabled ?? null;
-                void setSkillBookEnabled(book.key, id, enabled);
-              }}
-            />
-          </>
+          <BookChoice
+            name={name}
+            bookTitle={book.title}
+            labels={['跟随全局', '本书强制启用', '本书禁用']}
+            value={enabledForBook}
+            onChange={(enabled) => void setSkillBookEnabled(book.key, id, enabled)}
+          />
         )}
       </div>
     </li>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { formatArgTokens, parseEnvLines, splitArgTokens } from './arg-tokens';
+import { formatArgTokens, parseEnvLines, splitArgTokens, splitCommandArgs } from './arg-tokens';
 
 test.each([
   ['-p {{prompt}} --model {{model}}', ['-p', '{{prompt}}', '--model', '{{model}}']],
@@ -10,6 +10,12 @@ test.each([
   expect(splitArgTokens(text)).toEqual(tokens);
   expect(splitArgTokens(formatArgTokens(tokens))).toEqual(tokens);
 });
+
+test.each([
+  [`search '雪 夜' "it's"`, ['search', '雪 夜', "it's"]],
+  [`--root='D:\\旧 稿'\u3000"" C:\\notes\\server.js`, ['--root=D:\\旧 稿', 'C:\\notes\\server.js']],
+  ['  \t ', []],
+])('the command line %j', (line, args) => expect(splitCommandArgs(line)).toEqual(args));
 
 test('environment variables come one a line, and the last one counts', () => {
   expect(parseEnvLines('A=1\r\n =x\n=y\nkey\n B = 2 = 3 \nA=4')).toEqual({ A: '4', B: ' 2 = 3' });

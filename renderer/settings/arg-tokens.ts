@@ -2,7 +2,12 @@
  * Splits arguments at blanks. Quotes keep blanks together; in double quotes a backslash keeps the next character as it
  * is.
  */
-export function splitArgTokens(text: string): string[] {
+export const splitArgTokens = (text: string): string[] => split(text, '\\');
+
+/** The same, but a backslash is a character like any other, as in the paths of Windows. */
+export const splitCommandArgs = (line: string): string[] => split(line);
+
+function split(text: string, escaping?: string): string[] {
   const tokens: string[] = [];
   let token = '';
   let quote = '';
@@ -13,7 +18,7 @@ export function splitArgTokens(text: string): string[] {
   for (let at = 0; at < text.length; at++) {
     const character = text[at]!;
     if (character === quote) quote = '';
-    else if (quote === '"' && character === '\\' && at + 1 < text.length) token += text[++at];
+    else if (quote === '"' && character === escaping && at + 1 < text.length) token += text[++at];
     else if (quote) token += character;
     else if (character === '"' || character === "'") quote = character;
     else if (/\s/.test(character)) end();

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import { NO_SERVICE, nextService, type ServiceDraft, serviceInput } from './connector-drafts';
+
+const typed: ServiceDraft = {
+  ...NO_SERVICE,
+  name: ' 馆藏 ',
+  endpointUrl: ' https://library.example/search ',
+  authToken: 'secret',
+  command: 'node',
+  args: "server.js '--root=旧 稿'",
+  queryParamName: ' ',
+};
+const server = {
+  name: '馆藏',
+  enabledByDefault: false,
+  endpointUrl: 'https://library.example/search',
+  authHeaderName: 'Authorization',
+  authToken: 'secret',
+};
+
+test.each<[Partial<ServiceDraft>, object]>([
+  [{ kind: 'mcp-http' }, server],
+  [
+    { kind: 'mcp-stdio' },
+    { name: '馆藏', enabledByDefault: false, command: 'node', args: ['server.js', '--root=旧 稿'] },
+  ],
+  [
+    { kind: 'http-api', method: 'GET' },
+    { ...server, method: 'GET', queryParamName: 'query' },
+  ],
+  [
+    { kind: 'http-api' },
+    { ...server, method: 'POST', queryParamName: 'query', bodyTemplateJson: '{"query": "{{query}}"}' },
+  ],
+])('a server %j is told only what its kind needs', (choice, input) =>
+  expect(serviceInput({ ...typed, ...choice })).toEqual({ kind: choice.kind, ...input }),
+);
+
+test('the next server does not get the token of the last', () => {
+  expect(nextService({ ...typed, method: 'GET' })).toEqual({ ...NO_SERVICE, method: 'GET', queryParamName: ' ' });
+});
