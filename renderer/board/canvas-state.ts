@@ -155,6 +155,18 @@ export function shownPage(): CanvasPage | undefined {
   return useBoardStore.getState().board?.pages.find(({ id }) => id === pageId);
 }
 
+/** The same page, for components that show something of it. */
+export function useShownPage(): CanvasPage | undefined {
+  const pageId = useStorylineCanvasState((state) => state.pageId);
+  return useBoardStore(({ board }) => board?.pages.find(({ id }) => id === pageId));
+}
+
+export const FIT_VIEW_OPTIONS = { padding: '10%' } as const;
+
+/** Shows everything on the page. */
+export const fitStoryView = (): void =>
+  void useStorylineCanvasState.getState().flow?.fitView({ ...FIT_VIEW_OPTIONS, duration: 240 });
+
 /** Whether the window still shows the board of this book. To be asked again after each wait. */
 export function isSameLoadedBookRoot(bookRoot: string): boolean {
   const { bookRoot: asked, loadedBookRoot } = useBoardStore.getState();

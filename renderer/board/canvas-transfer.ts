@@ -12,7 +12,11 @@ import { isSameLoadedBookRoot, shownPage, useStorylineCanvasState } from './canv
 import { announce, createCardAt, placeExistingCardAt } from './card-actions';
 import { extractDocSummarySnippet } from './doc-summary';
 import { cardsOfOutline, layOutOutline } from './outline-import';
-import { buildExportedStorylineCard } from './storyline-export';
+import {
+  buildExportedStorylineCard,
+  buildMarkdownFromStorylineSelection,
+  type StorylineSelection,
+} from './storyline-export';
 
 /** What comes onto the canvas from elsewhere, and what leaves it as a card. */
 
@@ -75,15 +79,33 @@ async function dropFile(payload: Partial<FileDragPayload>, point: { x: number; y
 
 /** Sums up the given cards, or the whole page, in a new card of the card box. */
 export async function handleExportToCard(selectedPlacementIds?: readonly string[]): Promise<void> {
-  const page = shownPage();
-  const { cards, bookRoot, upsertCard } = useCardStore.getState();
-  const cardsById = new Map(cards.map((card) => [card.id, card]));
-  const input = page && buildExportedStorylineCard({ page, cardsById, selectedPlacementIds });
-  if (!input) return flashStatus('当前没有可导出的故事线卡片');
+  const { bookRoot, upsertCard } = useCardStore.getState();
+  const input = exported(buildExportedStorylineCard, selectedPlacementIds);
+  if (!input) return;
   const card = await upsertCard(input);
   if (!isSameLoadedBookRoot(bookRoot!)) return;
   if (!card) return flashStatus('导出故事线卡片失败');
   announce(`已导出为新卡片「${card.title}」并存入卡片盒，可在总纲画布拖入串联`);
+}
+
+/** Asks for the document that is to be made of the given cards, in the order of the story. */
+export function handleExportToMd(selectedPlacementIds: readonly string[]): void {
+  const exportDocTarget = exported(buildMarkdownFromStorylineSelection, selectedPlacementIds);
+  if (exportDocTarget) canvas.setState({ exportDocTarget });
+}
+
+export function handleExportSingleCardToMd(cardId: string): void {
+  const card = useCardStore.getState().cards.find(({ id }) => id === cardId);
+  if (card) canvas.setState({ exportDocTarget: { cardId, title: card.title, content: card.content } });
+}
+
+/** Builds something of the given cards, or of the whole page. Tells the writer when there are none. */
+function exported<T>(build: (selection: StorylineSelection) => T | null, selectedPlacementIds?: readonly string[]) {
+  const page = shownPage();
+  const cardsById = new Map(useCardStore.getState().cards.map((card) => [card.id, card]));
+  const built = page ? build({ page, cardsById, selectedPlacementIds }) : null;
+  if (!built) flashStatus('当前没有可导出的故事线卡片');
+  return built;
 }
 
 /** Lays out the documents of the book's outline as a row of cards. */

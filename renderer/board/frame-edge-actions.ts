@@ -79,9 +79,13 @@ export function handleConnect({ source, target }: Pick<Connection, 'source' | 't
   void useBoardStore.getState().patchBoard([{ op: 'upsertEdge', pageId: page.id, edge }]);
 }
 
-export function handleUpdateEdge(edge: StoryEdge): void {
-  const { pageId } = canvas.getState();
-  void useBoardStore.getState().patchBoard([{ op: 'upsertEdge', pageId, edge }]);
+/** Changes a line, unless it was removed meanwhile. Without a text or dashes it is stored without these fields. */
+export function handleUpdateEdge({ label, dashed, ...edge }: StoryEdge, pageId: string): void {
+  const { board, patchBoard } = useBoardStore.getState();
+  const page = board?.pages.find(({ id }) => id === pageId);
+  if (!page?.edges.some(({ id }) => id === edge.id)) return;
+  const changed = { ...edge, ...(label && { label }), ...(dashed && { dashed }) };
+  void patchBoard([{ op: 'upsertEdge', pageId, edge: changed }]);
 }
 
 export function handleDeleteEdge(id: string): void {

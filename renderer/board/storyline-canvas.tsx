@@ -33,7 +33,7 @@ import {
   handlePaneContextMenu,
   handleSelectionContextMenu,
 } from './canvas-events';
-import { type StoryNode, useStorylineCanvasState } from './canvas-state';
+import { FIT_VIEW_OPTIONS, fitStoryView, type StoryNode, useStorylineCanvasState } from './canvas-state';
 import { StoryCanvasToolbar } from './canvas-toolbar';
 import { handleDragOver, handleDrop, handlePaneDoubleClick } from './canvas-transfer';
 import { buildStoryFlowGraph, isSame, mergeSyncedStoryFlowEdges, mergeSyncedStoryFlowNodes } from './flow-graph';
@@ -144,7 +144,6 @@ function useFirstOfSame(page: CanvasPage): CanvasPage {
 const NODE_TYPES = { stickyCard: StickyStoryCardNode, storyFrame: StoryFrameNode };
 /** Only the middle button; the left one selects. */
 const PAN_ON_DRAG = [1];
-const FIT_VIEW_OPTIONS = { padding: '10%' } as const;
 const MINIMAP_STYLE = { width: 132, height: 88 };
 const NO_ATTRIBUTION = { hideAttribution: true };
 
@@ -241,7 +240,7 @@ const ArrowHead = () => (
 );
 
 function Controls() {
-  const { zoomIn, zoomOut, fitView } = useReactFlow();
+  const { zoomIn, zoomOut } = useReactFlow();
   return (
     <div className="canvas-controls">
       <IconButton icon={Plus} title="放大" onClick={() => void zoomIn()} />
@@ -249,8 +248,4 @@ function Controls() {
       <IconButton icon={CornersOut} title="适应视图" onClick={fitStoryView} />
     </div>
   );
-
-  function fitStoryView() {
-    void fitView({ ...FIT_VIEW_OPTIONS, duration: 240 });
-  }
 }

@@ -1,7 +1,7 @@
 import type { CanvasPage, CardPlacement, StoryEdge } from '#shared/records/board';
 import type { BookCard, CardInput } from '#shared/records/cards';
 
-interface StorylineSelection {
+export interface StorylineSelection {
   page: CanvasPage;
   cardsById: ReadonlyMap<string, BookCard>;
   /** Without any, the whole page is exported. */
