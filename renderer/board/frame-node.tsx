@@ -1,10 +1,11 @@
-import { type NodeProps, NodeResizer } from '@xyflow/react';
+import { type NodeProps, NodeResizer, useOnViewportChange } from '@xyflow/react';
 import { type CSSProperties, type KeyboardEvent, memo, useEffect, useRef, useState } from 'react';
 import { Palette } from '#icon/Palette';
 import { Trash } from '#icon/Trash';
 import { CARD_PALETTE_NAMES } from '../cards/card-colors';
 import { ColorDots } from '../controls/color-dots';
 import { useDismissal } from '../controls/dismissal';
+import { Floating } from '../controls/floating';
 import { IconButton } from '../controls/icon-button';
 import { type StoryFrameNode as FrameNode, useStorylineCanvasState } from './canvas-state';
 import { handleDeleteFrame, handleResizeFrameEnd, handleUpdateFrame } from './frame-edge-actions';
@@ -103,29 +104,53 @@ function TitleField({ id, title, onClose }: { id: string; title: string; onClose
 
 function ColorButton({ id, color }: { id: string; color: FrameNode['data']['color'] }) {
   const [isOpen, setIsOpen] = useState(false);
-  const place = useRef<HTMLSpanElement>(null);
-  useDismissal(
-    isOpen,
-    () => [place.current],
-    () => setIsOpen(false),
-  );
+  const button = useRef<HTMLButtonElement>(null);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: it keeps the clicks of its buttons from the canvas.
-    <span ref={place} className="frame-color nodrag" onClick={(event) => event.stopPropagation()}>
-      <IconButton icon={Palette} title="切换画框色标" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)} />
-      {isOpen && (
-        <span className="popover" data-floating>
-          <ColorDots
-            label="画框色标"
-            value={color}
-            nameOf={(each) => CARD_PALETTE_NAMES[each]}
-            onPick={(each) => {
-              handleUpdateFrame(id, { color: each });
-              setIsOpen(false);
-            }}
-          />
-        </span>
-      )}
+    <span className="frame-color nodrag" onClick={(event) => event.stopPropagation()}>
+      <IconButton
+        ref={button}
+        icon={Palette}
+        title="切换画框色标"
+        aria-expanded={isOpen}
+        onClick={() => setIsOpen(!isOpen)}
+      />
+      {isOpen && <Colors id={id} color={color} opener={button.current!} onClose={() => setIsOpen(false)} />}
     </span>
+  );
+}
+
+interface ColorsProps {
+  id: string;
+  color: FrameNode['data']['color'];
+  opener: HTMLButtonElement;
+  onClose: () => void;
+}
+
+/** Lies above the cards in the frame, and is as large as ever when the frame is seen from afar. */
+function Colors({ id, color, opener, onClose }: ColorsProps) {
+  const popover = useRef<HTMLDivElement>(null);
+  useDismissal(true, () => [opener, popover.current], onClose);
+  useOnViewportChange({ onStart: onClose });
+  return (
+    <Floating
+      ref={popover}
+      near={opener}
+      className="popover frame-colors"
+      place={({ width }, viewport) => {
+        const { left, bottom } = opener.getBoundingClientRect();
+        return { left: Math.min(left, viewport.width - width - 8), top: bottom + 4 };
+      }}
+    >
+      <ColorDots
+        label="画框色标"
+        value={color}
+        nameOf={(each) => CARD_PALETTE_NAMES[each]}
+        onPick={(each) => {
+          handleUpdateFrame(id, { color: each });
+          onClose();
+        }}
+      />
+    </Floating>
   );
 }
