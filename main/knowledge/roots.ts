@@ -1,7 +1,18 @@
-import { closeSync, constants, fstatSync, lstatSync, openSync, readdirSync, readSync, statSync } from 'node:fs';
+import {
+  type BigIntStats,
+  closeSync,
+  constants,
+  fstatSync,
+  lstatSync,
+  openSync,
+  readdirSync,
+  readSync,
+  statSync,
+} from 'node:fs';
 import { extname, join, relative, resolve, sep } from 'node:path';
 import { splitPath } from '#shared/document-file';
 import type { KbConnectorKind, KbRootType } from '#shared/records/connectors';
+import { attempt } from '../attempt';
 import {
   assertNoSymlinkInChain,
   isSameOrInside,
@@ -35,14 +46,9 @@ export const isHiddenOrSkipped = (name: string) => name.startsWith('.') || SKIP_
 export const hasHiddenOrSkippedSegment = (relPath: string) => splitPath(relPath).some(isHiddenOrSkipped);
 
 /** Device and inode; empty when the file system has no inodes or nothing can be examined. */
-export function computePathIdentity(path: string): string {
-  try {
-    const { dev, ino } = statSync(path, { bigint: true });
-    return ino === 0n ? '' : `${dev}:${ino}`;
-  } catch {
-    return '';
-  }
-}
+export const computePathIdentity = (path: string) => attempt(() => identityOf(statSync(path, { bigint: true }))) ?? '';
+
+export const identityOf = ({ dev, ino }: BigIntStats) => (ino === 0n ? '' : `${dev}:${ino}`);
 
 /** Accepts a folder or a single database, also through a link, which is followed now and never again. */
 export function resolveLocalDataRoot(rawPath: unknown): LocalRoot {
@@ -147,6 +153,8 @@ export interface BoundedRead {
   buf: Buffer;
   size: number;
   mtimeMs: number;
+  /** Of the file that was really read. */
+  identity: string;
 }
 
 /** Reads a file that must not have become a link, and no more of it than allowed even while it grows. */
@@ -181,7 +189,8 @@ export function readBoundedFileHandle(
       if (size > maxBytes) throw new Error(options.readLimitErrorMessage ?? `读取体积超过安全上限 (${maxBytes} bytes)`);
       pieces.push(piece.subarray(0, read));
     }
-    return { buf: Buffer.concat(pieces, size), size, mtimeMs: found.mtimeMs };
+    const identity = identityOf(fstatSync(file, { bigint: true }));
+    return { buf: Buffer.concat(pieces, size), size, mtimeMs: found.mtimeMs, identity };
   } finally {
     closeSync(file);
   }

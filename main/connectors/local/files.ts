@@ -5,14 +5,9 @@ import { cutText } from '#shared/text/cut';
 import { trimmedText, withoutUndefined } from '#shared/values';
 import { attempt } from '../../attempt';
 import type { RealPath } from '../../files';
-import {
-  isSqliteFile,
-  readBoundedFileHandle,
-  resolveContainedPath,
-  verifyPinnedLocalRoot,
-  walkContainedTree,
-} from '../../knowledge';
+import { isSqliteFile, resolveContainedPath, verifyPinnedLocalRoot, walkContainedTree } from '../../knowledge';
 import type { KbConnectorRecord } from '../records';
+import { readContainedFile } from './in-place';
 
 /**
  * Finds its way through a folder that the writer has connected. Every call checks the folder anew, and looks only at
@@ -116,14 +111,14 @@ export function grepConnectorFiles(
   const isMatch = regex === true ? patternTest(query) : wordTest(query);
   const most = within(maxMatches, MAX_GREP_MATCHES);
   const start = startFolder(realRoot, subPath);
-  walkContainedTree(realRoot, start.realTarget, start.relPosix, ({ relPath, realPath, isDir, size }) => {
+  walkContainedTree(realRoot, start.realTarget, start.relPosix, ({ relPath, isDir, size }) => {
     found.truncated = found.scannedFiles === MAX_GREP_SCAN_FILES || found.matches.length === most;
     if (found.truncated) return false;
     if (isDir || size === 0 || size > MAX_GREP_FILE_BYTES || !TEXT_GREP_EXTS.includes(extOf(relPath))) return true;
     found.scannedFiles++;
-    const file = attempt(() => readBoundedFileHandle(realPath, MAX_GREP_FILE_BYTES));
-    if (!file || file.buf.includes(0)) return true;
-    for (const [index, line] of linesOf(file.buf).entries()) {
+    const text = attempt(() => readContainedFile(realRoot, relPath, MAX_GREP_FILE_BYTES));
+    if (!text || text.includes(0)) return true;
+    for (const [index, line] of linesOf(text).entries()) {
       if (!isMatch(line)) continue;
       found.matches.push({ relPath, line: index + 1, text: cutText(line.trim(), MAX_GREP_LINE_CHARS) });
       if (found.matches.length === most) {
@@ -157,12 +152,12 @@ export function readConnectorFileSlice(
   if (rootType === 'sqlite-file') {
     throw new Error('单文件 SQLite 连接器不支持文本切片读取，请使用 kb_sqlite_inspect / kb_sqlite_query');
   }
-  const { realTarget, relPosix } = resolveContainedPath(realRoot, relPath, 'file');
+  const { relPosix } = resolveContainedPath(realRoot, relPath, 'file');
   if (BINARY_SLICE_EXTS.includes(extOf(relPosix))) throw new Error(`拒绝以文本方式读取二进制或数据库文件: ${relPosix}`);
-  const { buf } = readBoundedFileHandle(realTarget, MAX_SLICE_FILE_BYTES);
-  if (buf.subarray(0, SNIFFED_BYTES).includes(0)) throw new Error(`检测到二进制空字节，拒绝作为文本读取: ${relPosix}`);
+  const text = readContainedFile(realRoot, relPosix, MAX_SLICE_FILE_BYTES);
+  if (text.subarray(0, SNIFFED_BYTES).includes(0)) throw new Error(`检测到二进制空字节，拒绝作为文本读取: ${relPosix}`);
 
-  const lines = linesOf(buf);
+  const lines = linesOf(text);
   const first = Math.min(within(startLine || 1, Number.MAX_SAFE_INTEGER), lines.length + 1);
   const taken: string[] = [];
   let room = MAX_SLICE_BYTES + 1;

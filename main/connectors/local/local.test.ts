@@ -1,7 +1,9 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import { resolveLocalDataRoot } from '../../knowledge';
 import type { KbConnectorRecord } from '../records';
@@ -101,9 +103,11 @@ describe('a folder', () => {
     expect(exploreConnectorDir(connector).entries.map(({ relPath }) => relPath)).toEqual(['in', 'in/a.md']);
     expect(grepConnectorFiles(connector, 'secret').matches).toEqual([]);
     const paths = ['../a.md', 'in/../../a.md', 'link/secret.md', 'link.md', '.hidden/a.md', join(outside, 'secret.md')];
-    for (const path of paths) {
-      expect(() => readConnectorFileSlice(connector, path), path).toThrow();
-      expect(() => exploreConnectorDir(connector, dirname(path).replace(/^\.$/, 'link')), path).toThrow();
+    for (const path of paths) expect(() => readConnectorFileSlice(connector, path), path).toThrow();
+    for (const path of ['..', 'in/../..', 'link', '.hidden', outside]) {
+      for (const read of [exploreConnectorDir, inspectSqliteDatabase])
+        expect(() => read(connector, path), path).toThrow();
+      expect(() => grepConnectorFiles(connector, 'secret', { subPath: path }), path).toThrow();
     }
     // The folder itself becomes a link to another one.
     renameSync(root, `${root}-old`);
@@ -113,6 +117,53 @@ describe('a folder', () => {
     }
     renameSync(`${root}-old`, join(outside, 'old'));
   });
+});
+
+/** Exchanges a folder for a link and back, again and again. */
+const EXCHANGE = `const { renameSync, symlinkSync, unlinkSync } = require('fs');
+  const [folder, target] = process.argv.slice(1);
+  process.stdout.write('.');
+  for (;;) {
+    renameSync(folder, folder + '2');
+    symlinkSync(target, folder);
+    unlinkSync(folder);
+    renameSync(folder + '2', folder);
+  }`;
+
+test('a folder that becomes a link just while it is read leads nowhere', async () => {
+  const outside = temporaryFolder();
+  mkdirSync(join(root, 'in'));
+  for (const [folder, text] of [
+    [join(root, 'in'), 'mine'],
+    [outside, 'secret'],
+  ]) {
+    writeFileSync(join(folder!, 'a.md'), text!);
+    const db = new Database(join(folder!, 'a.db'));
+    db.exec(`CREATE TABLE t AS SELECT '${text}' AS x`);
+    db.close();
+  }
+  const connector = connectorTo(root);
+  const exchanging = spawn(process.execPath, ['-e', EXCHANGE, join(root, 'in'), outside]);
+  onTestFinished(async () => {
+    exchanging.kill('SIGKILL');
+    await once(exchanging, 'exit');
+  });
+  await once(exchanging.stdout, 'data');
+  let seen = '';
+  // Without the checks, it takes some 100 ms until the first secret is read.
+  for (const until = performance.now() + 1500; performance.now() < until; ) {
+    for (const read of [
+      () => readConnectorFileSlice(connector, 'in/a.md').content,
+      () => grepConnectorFiles(connector, 'e').matches.map(({ text }) => text),
+      () => querySqliteReadOnly(connector, 'SELECT x FROM t', { relPath: 'in/a.db' }).rows,
+    ]) {
+      try {
+        seen += JSON.stringify(read());
+      } catch {}
+    }
+  }
+  expect(seen).toContain('mine');
+  expect(seen).not.toContain('secret');
 });
 
 describe('a database', () => {

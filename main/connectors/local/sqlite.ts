@@ -1,12 +1,9 @@
-import { existsSync, readFileSync, statSync } from 'node:fs';
-import { basename } from 'node:path';
-import Database from 'better-sqlite3';
+import type Database from 'better-sqlite3';
 import { withoutUndefined } from '#shared/values';
 import { attempt } from '../../attempt';
-import { type RealPath, readStart } from '../../files';
-import { isSqliteFile, resolveContainedPath, verifyPinnedLocalRoot, walkContainedTree } from '../../knowledge';
 import type { KbConnectorRecord } from '../records';
 import { within } from './files';
+import { openDatabaseOf } from './open-database';
 import { validateReadOnlySql } from './sql-guard';
 
 /**
@@ -24,9 +21,6 @@ const MAX_TABLES = 40;
 const MAX_COUNTED_ROWS = 10_001;
 const MAX_DEFINITION_CHARS = 600;
 const MAX_COLUMN_NAMES = 64;
-const MAX_SEARCHED_ENTRIES = 120;
-const BUSY_TIMEOUT_MS = 3000;
-const MAX_COPY_BYTES = 256 * 2 ** 20;
 
 type Row = Record<string, unknown>;
 
@@ -47,8 +41,7 @@ export interface SqliteInspection {
 }
 
 export function inspectSqliteDatabase(connector: KbConnectorRecord, relPath?: string): SqliteInspection {
-  const { realDbPath, relPosix } = resolveSqliteTargetPath(connector, relPath);
-  const db = openReadOnlySqlite(realDbPath);
+  const { db, relPosix } = openDatabaseOf(connector, relPath);
   try {
     const schema = db
       .prepare(
@@ -86,9 +79,8 @@ export function querySqliteReadOnly(
   { relPath, limit = MAX_SQL_ROWS }: { relPath?: string; limit?: number } = {},
 ): SqliteQueryResult {
   const statement = validateReadOnlySql(sql);
-  const { realDbPath, relPosix } = resolveSqliteTargetPath(connector, relPath);
   const most = within(limit, MAX_SQL_ROWS);
-  const db = openReadOnlySqlite(realDbPath);
+  const { db, relPosix } = openDatabaseOf(connector, relPath);
   const rows: Row[] = [];
   let columns: string[] = [];
   let byteSize = 64;
@@ -119,66 +111,6 @@ export function querySqliteReadOnly(
     db.close();
   }
   return { connectorId: connector.id, relPath: relPosix, columns, rows, rowCount: rows.length, truncated, byteSize };
-}
-
-function resolveSqliteTargetPath(
-  connector: KbConnectorRecord,
-  relPath = '',
-): { realDbPath: RealPath; relPosix: string } {
-  const { realRoot, rootType } = verifyPinnedLocalRoot(connector);
-  const isGiven = relPath.trim() !== '';
-  if (rootType === 'sqlite-file') {
-    const name = basename(realRoot);
-    const asked = relPath.replaceAll('\\', '/').replace(/^\.\//, '').trim();
-    if (!isGiven || asked === '.' || asked === name) return { realDbPath: realRoot, relPosix: name };
-    throw new Error(`当前连接器直接指向单数据库文件「${name}」，不可访问其他路径: ${relPath}`);
-  }
-  const { realTarget, relPosix } = resolveContainedPath(realRoot, isGiven ? relPath : onlyDatabase(realRoot), 'file');
-  if (isSqliteFile(relPosix)) return { realDbPath: realTarget, relPosix };
-  throw new Error(`目标文件不是受支持的 SQLite 数据库 (.sqlite/.db/.sqlite3): ${relPosix}`);
-}
-
-function onlyDatabase(realRoot: RealPath): string {
-  const found = listSqliteFilesInDir(realRoot);
-  if (found.length === 0) throw new Error('挂载目录中未发现 .sqlite / .db / .sqlite3 数据库文件');
-  if (found.length === 1) return found[0]!;
-  throw new Error(`挂载目录中存在多个数据库文件，请通过 relPath 指定其一: ${found.join(', ')}`);
-}
-
-function listSqliteFilesInDir(realRoot: RealPath, maxEntries = MAX_SEARCHED_ENTRIES): string[] {
-  const found: string[] = [];
-  let seen = 0;
-  walkContainedTree(realRoot, realRoot, '', ({ relPath, isDir }) => {
-    if (!isDir && isSqliteFile(relPath)) found.push(relPath);
-    return ++seen < maxEntries;
-  });
-  return found;
-}
-
-function openReadOnlySqlite(path: RealPath): Database.Database {
-  const db = new Database(copyOfResting(path) ?? path, { readonly: true, timeout: BUSY_TIMEOUT_MS });
-  try {
-    db.pragma('trusted_schema = OFF');
-    db.pragma('query_only = ON');
-    db.pragma(`busy_timeout = ${BUSY_TIMEOUT_MS}`);
-    // Numbers would be rounded above 2^53.
-    return db.defaultSafeIntegers();
-  } catch (error) {
-    db.close();
-    throw error;
-  }
-}
-
-/**
- * Even a reader makes SQLite put two files beside a database with a write-ahead log, and leave them there. While nobody
- * has it open, all of it is in the one file, and a copy in memory does as well once it is marked as having no log.
- */
-function copyOfResting(path: RealPath): Buffer | null {
-  const usesLog = readStart(path, 20)[18] === 2;
-  if (!usesLog || existsSync(`${path}-wal`) || statSync(path).size > MAX_COPY_BYTES) return null;
-  const copy = readFileSync(path);
-  copy.fill(1, 18, 20);
-  return copy;
 }
 
 function describeTable(
