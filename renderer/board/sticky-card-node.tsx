@@ -45,8 +45,8 @@ export const StickyStoryCardNode = memo(
             <ShownCard id={id} {...data} card={card} selected={selected} onEdit={startEditing} />
           )}
         </article>
-        <CardHandles />
         {selected && <Resizer id={id} />}
+        <CardHandles />
       </>
     );
   },

@@ -131,7 +131,7 @@ test('a frame carries what lies in it, and gets a name and a colour', async () =
   await stored(() => shown().frames[0]!.title).toBe('第一卷');
   await main.locator('.frame header').hover();
   await button('切换画框色标').click();
-  await main.getByLabel('天蓝').click();
+  await main.locator('.frame-colors').getByLabel('天蓝').click();
   await stored(() => shown().frames[0]!.color).toBe('blue');
 
   const [card, frame] = [placement('借火')!.position, shown().frames[0]!.position];
