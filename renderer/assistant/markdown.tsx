@@ -2,11 +2,18 @@ import './markdown.css';
 import { memo } from 'react';
 import Markdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { splitMarkdown } from './markdown-blocks';
 
 const PLUGINS = [remarkGfm];
 const COMPONENTS: Components = {
   // The program hands web addresses to the system's browser and opens no other.
   a: ({ node: _, ...props }) => <a {...props} target="_blank" rel="noreferrer" />,
+  // Pictures from elsewhere are not loaded.
+  img: ({ src, alt }) => (
+    <a href={typeof src === 'string' ? src : undefined} target="_blank" rel="noreferrer">
+      {alt || '图片'}
+    </a>
+  ),
   table: ({ node: _, ...props }) => (
     <div className="table-scroll">
       <table {...props} />
@@ -14,16 +21,29 @@ const COMPONENTS: Components = {
   ),
 };
 
+interface AssistantMarkdownProps {
+  content: string;
+  /** The text is still growing. Whoever sends it keeps a pace that a page can follow. */
+  streaming?: boolean;
+}
+
 /** Shows Markdown from outside. Markup in it is shown as text. */
-export const AssistantMarkdown = memo(({ content, streaming = false }: { content: string; streaming?: boolean }) => (
+export const AssistantMarkdown = memo(({ content, streaming = false }: AssistantMarkdownProps) => (
   <div className="markdown">
-    <Markdown remarkPlugins={PLUGINS} components={COMPONENTS}>
-      {content}
-    </Markdown>
+    {splitMarkdown(content).map((text, at) => (
+      // biome-ignore lint/suspicious/noArrayIndexKey: a text grows only at its end.
+      <Block key={at} text={text} />
+    ))}
     {streaming && (
       <span className="stream-cursor" aria-hidden="true">
         ▍
       </span>
     )}
   </div>
+));
+
+const Block = memo(({ text }: { text: string }) => (
+  <Markdown remarkPlugins={PLUGINS} components={COMPONENTS}>
+    {text}
+  </Markdown>
 ));

@@ -8,6 +8,9 @@ import { liveReply, useMessageKeys } from './live-reply';
 import { Message } from './message';
 import { Welcome } from './welcome';
 
+/** So many messages fill more than any window. */
+const RECENT = 8;
+
 interface MessageTimelineProps {
   runtime: BookRuntimeState;
   onSelectStarterPrompt(text: string): void;
@@ -55,12 +58,13 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
   return (
     <div className="conversation">
       <div className="timeline" ref={list} onScroll={noteScroll}>
-        {(busy ? [...messages, liveReply(runtime)] : messages).map((message) => (
+        {(busy ? [...messages, liveReply(runtime)] : messages).map((message, at) => (
           <Message
             key={keyOf(message)}
             message={message}
             busy={busy}
             activity={message.id ? undefined : runtime.activity}
+            isRecent={at >= messages.length - RECENT}
             isCopied={message.id === copiedId}
             onCopy={copyReply}
           />

@@ -13,6 +13,7 @@ import { ThinkingBlock } from '../cards/thinking-block';
 import { AssistantMarkdown } from '../markdown';
 import { Citations } from './citations';
 import { Handoff } from './handoff';
+import { useLater } from './later';
 import { ReferenceHits } from './reference-hits';
 
 interface MessageProps {
@@ -21,6 +22,8 @@ interface MessageProps {
   busy: boolean;
   /** What the assistant is doing now. Given when this message is the answer that is being written. */
   activity?: string;
+  /** It is at the end of the conversation, where it is seen at once. */
+  isRecent: boolean;
   isCopied: boolean;
   onCopy(messageId: string, text: string): void;
 }
@@ -95,9 +98,11 @@ function Question({ message: { text, mentions = [], attachments = [] } }: Messag
 function Reply(props: MessageProps) {
   const { message, activity, isCopied, onCopy } = props;
   const streaming = activity !== undefined;
+  // A long conversation takes a second to parse.
+  const isParsed = useLater(props.isRecent);
   const { text, thought = '', toolSteps = [], referenceSearch, kbCitations } = message;
   return (
-    <article className="reply">
+    <article className={`reply ${streaming ? 'is-live' : ''}`}>
       {(streaming || thought.trim() || toolSteps.length > 0) && (
         // A finished answer begins with its thoughts folded, even when they were read while it was written.
         <ThinkingBlock
@@ -108,7 +113,8 @@ function Reply(props: MessageProps) {
           streaming={streaming}
         />
       )}
-      {text && <AssistantMarkdown content={text} streaming={streaming} />}
+      {text &&
+        (isParsed ? <AssistantMarkdown content={text} streaming={streaming} /> : <p className="markdown">{text}</p>)}
       <ReferenceHits hits={referenceSearch?.hits} />
       <Changes {...props} />
       {!streaming && (

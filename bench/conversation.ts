@@ -1,0 +1,112 @@
+import { setTimeout } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
+import { Program } from '../tests/journeys/harness';
+import { StubModelServer } from '../tests/stub-model-server';
+import { type Bench, limit, median, meterWork } from './measure';
+
+const QUESTIONS = 150;
+const PARAGRAPH = `潮水退去以后，礁石上只剩下一盏灯。**她不点灯**，只上去看一眼。${'塔里没有风，石阶被雨泡软了。'.repeat(9)}\n\n`;
+const ANSWER = `${PARAGRAPH.repeat(4)}- 第9章那句可以留作暗示。\n- 别让他自己说破。\n\n${PARAGRAPH}`;
+/** 100,000 characters. */
+const LONG_ANSWER = Array.from({ length: 1000 }, (_, n) =>
+  n % 8 === 7 ? '灯还亮着。\n\n' : '潮水退去以后，'.repeat(16),
+);
+const KEYS = 60;
+
+/** The panel of the assistant with a conversation as long as a year. */
+const bench: Bench = async () => {
+  const model = await StubModelServer.start();
+  const program = Program.start();
+  try {
+    const page = await program.openBook('退潮以后', [['正文/第1章.md', '台风走后。\n']]);
+    await page.locator('.cm-content').waitFor();
+    model.fallback = () => ({ text: ANSWER });
+    await talk(page, model.baseUrl);
+
+    const opened: number[] = [];
+    for (let run = 0; run < 5; run++) {
+      await page.getByRole('button', { name: '卡片', exact: true }).click();
+      await page.getByLabel('随书卡片盒').waitFor();
+      opened.push(await page.evaluate(openConversation));
+    }
+
+    const scripts = await meterWork(page, 'ScriptDuration');
+    await page.getByRole('textbox', { name: '消息' }).click();
+    const beforeKeys = await scripts();
+    for (let key = 0; key < KEYS; key++) await page.keyboard.press('a', { delay: 20 });
+    const keyMs = ((await scripts()) - beforeKeys) / KEYS;
+
+    const work = await meterWork(page, 'TaskDuration');
+    // By now the earlier messages have been parsed.
+    await setTimeout(2000);
+    const pieces = await page.evaluateHandle(watchPieces, LONG_ANSWER.join('').length);
+    let release = () => {};
+    const hold = new Promise<void>((resolve) => (release = resolve));
+    model.script.push({ text: LONG_ANSWER, delay: 4, hold });
+    await page.keyboard.press('Enter');
+    await pieces.evaluate(({ first }) => first);
+    const beforeAnswer = await work();
+    const count = await pieces.evaluate(({ last }) => last);
+    const pieceMs = ((await work()) - beforeAnswer) / count;
+    release();
+
+    return [
+      { what: 'open a conversation of 300 long messages', ms: median(opened), ...limit(200) },
+      { what: 'scripts for a key in the next question', ms: keyMs, ...limit(8) },
+      {
+        what: 'work for a piece of an answer of 100,000 characters',
+        ms: pieceMs,
+        floor: 'the time of a frame',
+        floorMs: 1000 / 60,
+        atMost: 1,
+      },
+    ];
+  } finally {
+    await program.stop();
+    await model.close();
+  }
+};
+
+export default bench;
+
+async function talk(page: Page, baseUrl: string): Promise<void> {
+  await page.evaluate(
+    async ({ baseUrl, count }) => {
+      const { settings, assistant, workspace } = novelApi!;
+      const connection = { name: '模型', protocol: 'openai', baseUrl, apiKey: 'key', defaultModel: 'm' } as const;
+      await settings.saveApiConnection({ ...connection, applyTo: 'assistant' });
+      const answer = await workspace.refresh();
+      const book = answer.ok ? answer.data?.books[0] : undefined;
+      for (let n = 0; n < count; n++) {
+        await assistant.send({ bookId: book?.id, bookRoot: book?.bookRoot, text: `第${n}个问题` });
+      }
+    },
+    { baseUrl, count: QUESTIONS },
+  );
+}
+
+/** `first` resolves with the first piece of the next answer, `last` with the one that makes it whole, to their number. */
+function watchPieces(length: number) {
+  let count = 0;
+  let begin = () => {};
+  const first = new Promise<void>((resolve) => (begin = resolve));
+  const last = new Promise<number>((resolve) =>
+    novelApi!.onAssistantEvent((event) => {
+      if (event.type !== 'delta') return;
+      count++;
+      begin();
+      if (event.partial.length === length) requestAnimationFrame(() => resolve(count));
+    }),
+  );
+  return { first, last };
+}
+
+/** Resolves to the milliseconds until the conversation is painted. */
+const openConversation = () =>
+  new Promise<number>((resolve) => {
+    const start = performance.now();
+    const painted = () => requestAnimationFrame(() => window.setTimeout(() => resolve(performance.now() - start)));
+    const look = () => (document.querySelector('.timeline') ? painted() : requestAnimationFrame(look));
+    document.querySelector<HTMLElement>('.rail-button[title="AI 创作助手"]')!.click();
+    look();
+  });

@@ -1,0 +1,39 @@
+const FENCE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})/;
+const LIST_ITEM = /^ {0,3}([-+*]|\d{1,9}[.)])\s/;
+/** Targets of links and footnotes may stand anywhere, and hold for the whole text. */
+const DEFINITION = /^ {0,3}\[[^\]]+\]:/m;
+
+/**
+ * Cuts Markdown into blocks that look the same when each is shown alone. Text that is appended changes only the last
+ * one, so a long answer is not parsed anew with each word.
+ */
+export function splitMarkdown(text: string): string[] {
+  if (DEFINITION.test(text)) return [text];
+  const blocks: string[] = [];
+  let start = 0;
+  let fence = '';
+  let isInList = false;
+  let isAfterBlank = false;
+  for (let from = 0, end = 0; from < text.length; from = end) {
+    end = text.indexOf('\n', from) + 1 || text.length;
+    const line = text.slice(from, end);
+    if (line.trim() === '') {
+      isAfterBlank = true;
+      continue;
+    }
+    const isItem = LIST_ITEM.test(line);
+    // An indented line may belong to what stands above it, and an item to the list there.
+    if (isAfterBlank && !fence && !/^\s/.test(line) && !(isInList && isItem)) {
+      blocks.push(text.slice(start, from));
+      start = from;
+      isInList = false;
+    }
+    isAfterBlank = false;
+    isInList ||= isItem && !fence;
+    const mark = FENCE.exec(line)?.[1];
+    if (!fence) fence = mark ?? '';
+    else if (mark?.startsWith(fence) && line.trim() === mark) fence = '';
+  }
+  blocks.push(text.slice(start));
+  return blocks;
+}
