@@ -2,8 +2,8 @@ import './timeline.css';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { ArrowDown } from '#icon/ArrowDown';
 import type { BookRuntimeState } from '#shared/records/assistant';
+import { useCopied } from '../../controls/copied';
 import { PermissionPromptCard } from '../cards/permission-prompt-card';
-import { useCopiedReply } from './copied-reply';
 import { liveReply, useMessageKeys } from './live-reply';
 import { Message } from './message';
 import { Welcome } from './welcome';
@@ -24,7 +24,7 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
   const list = useRef<HTMLDivElement>(null);
   const isNearEnd = useRef(true);
   const [offersLatest, setOffersLatest] = useState(false);
-  const { copiedId, copyReply } = useCopiedReply();
+  const { copiedId, copy } = useCopied();
   const keyOf = useMessageKeys(runtime);
 
   function noteScroll(): void {
@@ -66,7 +66,7 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
             activity={message.id ? undefined : runtime.activity}
             isRecent={at >= messages.length - RECENT}
             isCopied={message.id === copiedId}
-            onCopy={copyReply}
+            onCopy={copy}
           />
         ))}
         {permissions.map((prompt) => (

@@ -28,8 +28,8 @@ import { useSettingsStore } from '../../state/settings-store';
 import { openWorkspaceTab } from '../../state/tab-bridge';
 import { toWorkspaceRelPath } from '../../state/workspace-path';
 import { activeBook, flattenWorkspaceFiles, type RightRailTab, useWorkspaceStore } from '../../state/workspace-store';
-import { notYet } from '../not-yet';
 import { Sidebar } from '../sides/sidebar';
+import { load } from '../slots';
 import { SplitComparePane } from './compare-pane';
 import { SideDocument } from './side-document';
 
@@ -72,8 +72,9 @@ function Panel() {
   return <Shown />;
 }
 
-/* This panel does not exist yet. */
-const SidebarKnowledgePanel: FC = notYet('参考书架');
+const SidebarKnowledgePanel: FC = load(() =>
+  import('../../knowledge/knowledge-panel').then((file) => file.SidebarKnowledgePanel),
+);
 
 const PANELS: Record<Exclude<RightRailTab, 'docked-doc'>, FC> = {
   assistant: () => (

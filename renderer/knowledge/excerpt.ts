@@ -1,0 +1,38 @@
+import type { KbDocContent } from '#shared/records/knowledge';
+import type { NumberedParagraph } from '#shared/records/reference';
+import { cutText } from '#shared/text/cut';
+import { type ExcerptAttachment, useAssistantDraftStore } from '../state/assistant-draft-store';
+import { useWorkspaceStore } from '../state/workspace-store';
+
+const MAX_NOTE_CHARS = 4000;
+
+/** A piece of a source, with the numbers of its first and its last paragraph. */
+export type Excerpt = Pick<ExcerptAttachment, 'startLine' | 'endLine' | 'text'>;
+
+export const excerptOfNote = ({ content, paragraphCount }: KbDocContent): Excerpt => ({
+  startLine: 1,
+  endLine: Math.max(1, paragraphCount),
+  text: cutText(content, MAX_NOTE_CHARS),
+});
+
+/** Null without paragraphs. */
+export const excerptOfParagraphs = (paragraphs: readonly NumberedParagraph[]): Excerpt | null =>
+  paragraphs.length === 0
+    ? null
+    : {
+        startLine: paragraphs[0]!.ordinal,
+        endLine: paragraphs.at(-1)!.ordinal,
+        text: paragraphs.map(({ text }) => text).join('\n'),
+      };
+
+/** Adds the excerpt to the next question and shows the dock, in which questions are written. */
+export function quoteToAssistant(source: string, excerpt: Excerpt, done: string): void {
+  useAssistantDraftStore.getState().addAttachment({ relPath: source, ...excerpt });
+  const { rightSidebarOpen, toggleRightSidebar, flashStatus } = useWorkspaceStore.getState();
+  if (!rightSidebarOpen) toggleRightSidebar();
+  flashStatus(done);
+}
+
+/** Tells of a copied excerpt. */
+export const flashCopied = (isCopied: boolean, done: string): void =>
+  useWorkspaceStore.getState().flashStatus(isCopied ? done : '剪贴板写入失败');

@@ -1,0 +1,131 @@
+import './reader.css';
+import { type KeyboardEvent, memo, type ReactNode, useState } from 'react';
+import { CaretDown } from '#icon/CaretDown';
+import { CaretUp } from '#icon/CaretUp';
+import type { NumberedParagraph } from '#shared/records/reference';
+import { ErrorNote } from '../controls/error-note';
+import { Loading } from '../controls/loading';
+import type { PagedReading, Passage } from './paged-reading';
+
+interface PassageViewProps {
+  reading: PagedReading<Passage>;
+  /** The paragraphs that were found. */
+  found: { start: number; end: number };
+  /** Shown until there is something to read. */
+  waiting: string;
+  /** Shown instead of a passage. */
+  children?: ReactNode;
+}
+
+/** The text of a reader. Its paragraphs are chosen by a click, or by their numbers with the keyboard. */
+export function PassageView({ reading, found, waiting, children }: PassageViewProps) {
+  const { passage, selectedOrdinals, loadingEdge } = reading;
+  const paragraphs = passage?.paragraphs ?? [];
+  const [focused, setFocused] = useState(found.start);
+  const tabStop = paragraphs.find(({ ordinal }) => ordinal === focused) ?? paragraphs[0];
+  return (
+    <div
+      ref={reading.scrollArea}
+      className="reader-body"
+      role="document"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled with the keyboard.
+      tabIndex={0}
+      onScroll={reading.handleScroll}
+      onKeyDown={moveAmongNumbers}
+    >
+      {reading.loading && <Loading>{waiting}</Loading>}
+      <ErrorNote>{reading.error}</ErrorNote>
+      {children}
+      {passage?.hasMoreBefore && (
+        <EdgeButton busy={loadingEdge === 'before'} onClick={reading.loadMoreBefore}>
+          {loadingEdge === 'before' ? (
+            '加载前文中…'
+          ) : (
+            <>
+              <CaretUp className="icon" />
+              加载前文
+            </>
+          )}
+        </EdgeButton>
+      )}
+      {paragraphs.map((paragraph, at) => {
+        const { ordinal, chapterTitle = '' } = paragraph;
+        return (
+          <Paragraph
+            key={ordinal}
+            paragraph={paragraph}
+            heading={chapterTitle === (paragraphs[at - 1]?.chapterTitle ?? '') ? '' : chapterTitle}
+            isFound={ordinal >= found.start && ordinal <= found.end}
+            isSelected={selectedOrdinals.has(ordinal)}
+            isTabStop={paragraph === tabStop}
+            onFocus={setFocused}
+            onToggle={reading.toggleParagraphSelection}
+          />
+        );
+      })}
+      {passage?.hasMoreAfter && (
+        <EdgeButton busy={loadingEdge === 'after'} onClick={reading.loadMoreAfter}>
+          {loadingEdge === 'after' ? (
+            '加载后文中…'
+          ) : (
+            <>
+              <CaretDown className="icon" />
+              加载后文
+            </>
+          )}
+        </EdgeButton>
+      )}
+    </div>
+  );
+}
+
+interface ParagraphProps {
+  paragraph: NumberedParagraph;
+  heading: string;
+  isFound: boolean;
+  isSelected: boolean;
+  isTabStop: boolean;
+  onFocus(ordinal: number): void;
+  onToggle(ordinal: number): void;
+}
+
+const Paragraph = memo(function Paragraph({ paragraph: { ordinal, text }, heading, ...props }: ParagraphProps) {
+  const { isFound, isSelected } = props;
+  // A drag that marks words to copy them is no click.
+  const clicked = () => getSelection()?.type !== 'Range' && props.onToggle(ordinal);
+  return (
+    <>
+      {heading && <h3>{heading}</h3>}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the number is what is pressed with the keyboard. */}
+      <p
+        data-ordinal={ordinal}
+        className={`para ${isSelected ? 'is-chosen' : isFound ? 'is-found' : ''}`}
+        title="点击可选中或取消选中该段用于引用"
+        onClick={clicked}
+      >
+        <button
+          type="button"
+          aria-pressed={isSelected}
+          tabIndex={props.isTabStop ? 0 : -1}
+          onFocus={() => props.onFocus(ordinal)}
+        >
+          #{ordinal}
+        </button>
+        <span>{isFound && !isSelected ? <mark>{text}</mark> : text}</span>
+      </p>
+    </>
+  );
+});
+
+const EdgeButton = ({ busy, ...props }: { busy: boolean; onClick(): void; children: ReactNode }) => (
+  <button type="button" className="edge" disabled={busy} aria-busy={busy} {...props} />
+);
+
+function moveAmongNumbers(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  const numbers = [...event.currentTarget.querySelectorAll<HTMLElement>('.para button')];
+  const at = numbers.indexOf(event.target as HTMLElement);
+  if (!step || at < 0) return;
+  event.preventDefault();
+  numbers[at + step]?.focus();
+}
