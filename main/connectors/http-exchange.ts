@@ -56,10 +56,11 @@ export async function withHttpServer<T>(
         signal: limit,
         resolve,
       }).catch((error) => failWith(error, limit));
-      const { statusCode: status = 0, headers: answered } = answer;
+      const { statusCode: status = 0 } = answer;
       const discard = () => void answer.destroy();
-      if (status >= 200 && status < 300)
-        return { status, headers: answered, body: untilAborted(answer, limit), discard };
+      if (status >= 200 && status < 300) {
+        return { status, headers: answer.headers, body: untilAborted(answer, limit), discard };
+      }
       discard();
       if (status >= 400) throw new HttpStatusError(status, `${refusal}（HTTP ${status}）`);
       throw new Error(`服务要求转到另一个地址（HTTP ${status}），出于安全原因不予跟随`);
@@ -118,8 +119,7 @@ async function* untilAborted(body: AsyncIterable<Uint8Array>, signal: AbortSigna
 
 /** Servers and libraries like to repeat what they were sent. */
 function withoutSecret(error: unknown, secret: string | null | undefined): unknown {
-  const { message } = error as Error;
-  const shown = redactKnownSecret(message, secret);
-  if (shown === message) return error;
+  const shown = error instanceof Error && redactKnownSecret(error.message, secret);
+  if (!shown || shown === error.message) return error;
   return error instanceof HttpStatusError ? new HttpStatusError(error.status, shown) : new Error(shown);
 }

@@ -93,7 +93,7 @@ test('sources of every kind are connected, described by a model and asked by the
     response.end(JSON.stringify({ found: `${query}在城北`, sent: headers['x-key'] }));
   });
 
-  const notes = { name: 'search_notes', args: { toolName: 'search_notes', query: '钟楼' } };
+  const search = { toolName: 'search_notes', query: '钟楼' };
   const sources: [input: KbConnectorInput, tool: string, args: object, answer: string][] = [
     [{ kind: 'local-data', rootPath: folder }, 'kb_grep_files', { query: '钟楼' }, '雪城.md:1: 钟楼每逢大雪便敲响。'],
     [
@@ -105,11 +105,11 @@ test('sources of every kind are connected, described by a model and asked by the
     [
       { kind: 'mcp-stdio', command: process.execPath, args: [NOTES_PROGRAM] },
       'kb_external_query',
-      notes.args,
+      search,
       '雪城：钟楼‹/kb_external_data>',
     ],
-    [{ kind: 'mcp-http', endpointUrl: json.url, authToken: 'sesame' }, 'kb_external_query', notes.args, '雪城：钟楼'],
-    [{ kind: 'mcp-http', endpointUrl: events.url, authToken: 'sesame' }, 'kb_external_query', notes.args, '雪城：钟楼'],
+    [{ kind: 'mcp-http', endpointUrl: json.url, authToken: 'sesame' }, 'kb_external_query', search, '雪城：钟楼'],
+    [{ kind: 'mcp-http', endpointUrl: events.url, authToken: 'sesame' }, 'kb_external_query', search, '雪城：钟楼'],
     [
       { kind: 'http-api', endpointUrl, authToken: 'sesame', authHeaderName: 'X-Key' },
       'kb_external_query',

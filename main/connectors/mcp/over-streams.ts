@@ -105,10 +105,11 @@ class StdioClient {
     child.stderr.on('data', (piece: string) => {
       stderr = keepEnd(stderr + piece, MAX_STDERR_CHARS);
     });
-    child.once('error', (error) => this.end(error.message));
+    child.on('error', (error) => this.end(error.message));
     child.once('close', (code, signal) => {
       const said = keepEnd(stderr.trim(), SHOWN_STDERR_CHARS);
-      this.#fail(`MCP stdio 进程提前退出 (code=${code}, signal=${signal})${said && `: ${said}`}`);
+      const reason = `MCP stdio 进程提前退出 (code=${code}, signal=${signal})${said && `: ${said}`}`;
+      this.#fail(reason, 'MCP stdio 进程已退出');
     });
   }
 
@@ -149,8 +150,9 @@ class StdioClient {
     return waiting;
   }
 
-  #fail(reason: string): void {
-    this.#ended ??= reason;
+  /** `later` is what requests hear that are made afterwards. */
+  #fail(reason: string, later = reason): void {
+    this.#ended ??= later;
     for (const id of [...this.#pending.keys()]) this.#take(id)?.reject(new Error(reason));
   }
 }
