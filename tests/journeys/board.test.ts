@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { BoardDocument, CanvasPage } from '#shared/records/board';
 import type { BookCard } from '#shared/records/cards';
 import { seriousFaults } from './accessibility';
@@ -207,16 +207,20 @@ test('the board is used in two windows at once, and no text is lost when the pag
   expect(await seriousFaults(own)).toEqual([]);
 });
 
-test.skipIf(!Screen.isInstalled)('a real pointer makes, moves and drops cards in a window that is seen', async () => {
-  await program.stop();
-  const screen = await Screen.open();
-  try {
+describe.skipIf(!Screen.isInstalled)('in a window that is seen', () => {
+  let screen: Screen;
+  beforeAll(async () => {
+    await program.stop();
+    screen = await Screen.open();
     await open(screen);
+  });
+  afterAll(() => screen?.close());
+
+  test('a real pointer makes, moves and drops cards', async () => {
     const [left, top] = await main.evaluate(() => [screenX, screenY] as const);
     const seen = ([x, y]: [number, number]) => ({ x: Math.round(left + x), y: Math.round(top + y) });
 
-    await screen.click(seen(await at(200, 100)));
-    await screen.click(seen(await at(200, 100)));
+    await screen.click(seen(await at(200, 100)), 1, 2);
     await main.getByLabel('卡片标题').and(main.locator(':focus')).waitFor();
     await screen.press('a', 'Return', 'b', 'ctrl+Return');
     await stored(() => card('a')?.content).toBe('b');
@@ -231,7 +235,5 @@ test.skipIf(!Screen.isInstalled)('a real pointer makes, moves and drops cards in
     const handle = main.getByTitle('拖拽到白板生成绑定卡片').and(main.locator(':visible'));
     await screen.drag(await screen.find(handle), seen(await at(100, 400)));
     await stored(() => placement('温伯')?.position.y).toBeGreaterThan(390);
-  } finally {
-    screen.close();
-  }
+  });
 });

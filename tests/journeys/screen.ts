@@ -64,8 +64,9 @@ export class Screen {
   }
 
   /** Moves the pointer there and presses a button: 3 is the right one, 4 and 5 turn the wheel. */
-  click({ x, y }: Point, button = 1): Promise<unknown> {
-    return this.#run('xdotool', 'mousemove', `${x}`, `${y}`, 'click', `${button}`);
+  click({ x, y }: Point, button = 1, times = 1): Promise<unknown> {
+    const press = ['click', '--repeat', `${times}`, '--delay', '60', `${button}`];
+    return this.#run('xdotool', 'mousemove', `${x}`, `${y}`, ...press);
   }
 
   /** Brings the window with this title to the front, as the system's list of windows would. */
