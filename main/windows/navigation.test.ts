@@ -31,9 +31,8 @@ test('a development page may reload, its own fragment aside', () => {
 
 test('only web links that ask for a new window reach the system, in their normal form', () => {
   const { host, window } = openWindow();
-  for (const address of ['HTTPS://Example.com/书?a b', 'mailto:a@b.c', 'file:///etc/passwd', 'javascript:1', '书']) {
-    window.openNewWindow(address);
-  }
+  const refused = ['mailto:a@b.c', 'file:///etc/passwd', 'javascript:1', '书', 'https://app.invalid/index.html#note'];
+  for (const address of ['HTTPS://Example.com/书?a b', ...refused]) window.openNewWindow(address);
   expect(host.done).toEqual([['openExternal', 'https://example.com/%E4%B9%A6?a%20b']]);
   expect(host.windows).toHaveLength(1);
 });
