@@ -1,8 +1,8 @@
-import { tmpdir } from 'node:os';
 import { mergeModelOptions } from '#shared/cli-models';
 import type { CliInstance, CliModelOption, CliProbeResult } from '#shared/records/agents';
 import { withoutUndefined } from '#shared/values';
 import type { Environment } from './executables';
+import { probeFolder } from './probe-folder';
 import { streamCliProcess } from './process';
 
 interface CliWithLogin {
@@ -52,7 +52,7 @@ export async function probeCliWithLogin(
 
 /** Also shows whether the tool can be started at all. */
 export async function askVersion(command: string, env: Environment, timeoutMs: number, signal?: AbortSignal) {
-  const options = { cwd: tmpdir(), env, timeoutMs, signal };
+  const options = { cwd: probeFolder(), env, timeoutMs, signal };
   const { exitCode, stdout, stderr } = await streamCliProcess(command, ['--version'], options);
   return { version: stdout.trim().split('\n')[0]?.trim().slice(0, 64) || undefined, exitCode, stderr: stderr.trim() };
 }

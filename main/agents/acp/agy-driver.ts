@@ -6,6 +6,7 @@ import type { CliExpansionInput, CliExpansionResult } from '../driver';
 import { buildExternalCliEnv } from '../environment';
 import { AGY_AUTH_HINT } from '../logins';
 import { readyMessage } from '../probe';
+import { probeFolder } from '../probe-folder';
 import { streamCliProcess } from '../process';
 import { AcpGenericDriver } from './driver';
 import { isAcpAuthError } from './error';
@@ -22,7 +23,7 @@ export class AgyCliDriver extends AcpGenericDriver {
     if (!commandPath || status === 'auth_required' || models.length > 0) return result;
     try {
       const { stdout, stderr, exitCode } = await streamCliProcess(commandPath, ['models'], {
-        cwd: process.cwd(),
+        cwd: probeFolder(),
         env: buildExternalCliEnv(process.env, instance.customConfig?.envVars),
         signal,
         timeoutMs: 6000,

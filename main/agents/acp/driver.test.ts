@@ -1,9 +1,12 @@
 import { existsSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { CliInstance } from '#shared/records/agents';
 import { installAgent, type Scenario } from '../../../tests/agents/install';
 import { expansionOf, instanceOf, turnOf } from '../../../tests/agents/turn';
 import { temporaryFolder } from '../../../tests/temporary-folder';
+import { statIfThere } from '../../files';
+import { CodexCliDriver } from '../codex/driver';
 import type { CliTurnInput } from '../driver';
 import { AgyCliDriver } from './agy-driver';
 import { AcpGenericDriver } from './driver';
@@ -206,6 +209,17 @@ test('a probe tells state, version and models, and leaves nothing behind', async
   expect(await probe()).toMatchObject({ status: 'error', message: expect.stringContaining('ENOENT') });
   expect(await driver.probe({ ...instance, commandPath: null })).toMatchObject({ status: 'not_installed' });
   await agent.hasEnded();
+});
+
+test.runIf(process.platform === 'linux')('nobody else can leave settings for a tool that is probed', async () => {
+  const drivers = { gemini: driver, agy: new AgyCliDriver(), codex: new CodexCliDriver({ CODEX_API_KEY: 'k' }) };
+  agent.play({ '--version': [{ print: '1' }], 'session/new': [{ result: { sessionId: 's' } }] });
+  for (const [id, each] of Object.entries(drivers)) await each.probe(instanceOf(id, agent.path));
+  const folders = agent.calls().flatMap(({ cwd }) => cwd ?? []);
+  expect(folders).toHaveLength(5);
+  const isOpenToAll = (path: string) => Boolean((statIfThere(path)?.mode ?? 0) & 0o002);
+  const withAbove = (path: string): string[] => (path === '/' ? [path] : [path, ...withAbove(dirname(path))]);
+  expect(folders.flatMap(withAbove).filter(isOpenToAll)).toEqual([]);
 });
 
 test('Antigravity lists its models with a command', async () => {

@@ -1,6 +1,5 @@
 import { mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { mergeModelOptions } from '#shared/cli-models';
 import type { CliInstance, CliProbeResult } from '#shared/records/agents';
@@ -16,6 +15,7 @@ import type {
   CliTurnResult,
 } from '../driver';
 import { readyMessage } from '../probe';
+import { probeFolder } from '../probe-folder';
 import { expansionPrompt, formatExternalCliPrompt } from '../prompt';
 import { AcpClient, type AcpClientOptions, type AcpHandlers, textOf } from './client';
 import { isAcpAuthError, messageOf } from './error';
@@ -56,7 +56,7 @@ export class AcpGenericDriver implements CliDriver {
     let client: AcpClient | undefined;
     let cwd: string | undefined;
     try {
-      cwd = mkdtempSync(join(tmpdir(), 'qv-acp-probe-'));
+      cwd = mkdtempSync(join(probeFolder(), 'qv-acp-probe-'));
       client = startable(buildAcpLaunchSpec(instance), cwd, {
         initializeTimeoutMs: PROBE_TIMEOUT,
         requestTimeoutMs: PROBE_TIMEOUT,

@@ -1,4 +1,3 @@
-import { tmpdir } from 'node:os';
 import { normalizeEffortToken, sortEfforts } from '#shared/reasoning-efforts';
 import type { CliModelOption } from '#shared/records/agents';
 import { isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
@@ -6,6 +5,7 @@ import { attempt } from '../../attempt';
 import { timeLimit } from '../../time-limit';
 import type { Environment } from '../executables';
 import { LineCutter } from '../lines';
+import { probeFolder } from '../probe-folder';
 import { RunningProgram } from '../running-program';
 
 const CODEX_APP_SERVER_PROBE_TIMEOUT_MS = 8000;
@@ -20,7 +20,7 @@ export async function probeCodexAppServerModels(
   signal?: AbortSignal,
 ): Promise<CliModelOption[]> {
   if (signal?.aborted) return [];
-  const server = attempt(() => new RunningProgram(commandPath, ['app-server'], { cwd: tmpdir(), env }));
+  const server = attempt(() => new RunningProgram(commandPath, ['app-server'], { cwd: probeFolder(), env }));
   if (!server) return [];
   const limit = timeLimit(CODEX_APP_SERVER_PROBE_TIMEOUT_MS);
   const models = await listModels(server, signal ? AbortSignal.any([signal, limit]) : limit);
