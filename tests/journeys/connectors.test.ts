@@ -147,6 +147,21 @@ test('sources of every kind are connected, described by a model and asked by the
   expect(everything).not.toContain('sesame');
 });
 
+test('a writer connects a folder in the settings, and reads what the assistant will know of it', async () => {
+  const folder = join(program.home, '资料');
+  mkdirSync(folder);
+  writeFileSync(join(folder, '雪城.md'), '钟楼每逢大雪便敲响。');
+  model.script.push({ status: 401, json: {} });
+  await page.getByRole('button', { name: /设置/ }).first().click();
+  const dialog = page.getByRole('dialog', { name: '创作设置中心' });
+  await dialog.getByRole('tab', { name: /知识库/ }).click();
+  await dialog.getByRole('button', { name: '挂载目录 / SQLite' }).click();
+  await dialog.getByLabel('本地路径').fill(folder);
+  await dialog.getByRole('button', { name: '添加并识别适配' }).click();
+  await dialog.getByText('已完成「资料」识库建档（结构探查生成）。').waitFor();
+  await expect.poll(() => dialog.getByRole('textbox').last().inputValue()).toContain('- 文件样本：雪城.md');
+});
+
 test('what never ends is ended, while the writer goes on saving', async () => {
   const folder = join(program.home, '资料');
   mkdirSync(folder);
