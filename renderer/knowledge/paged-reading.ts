@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { IpcResult } from '#shared/ipc';
 import type { NumberedParagraph } from '#shared/records/reference';
@@ -103,13 +103,13 @@ export function usePagedReading<P extends Passage>({ open, read, pageSize, start
     else if (scrollHeight - scrollTop - clientHeight < EDGE_PX) void loadMoreAfter();
   }
 
-  function toggleParagraphSelection(ordinal: number): void {
+  const toggleParagraphSelection = useCallback((ordinal: number): void => {
     setSelectedOrdinals((selected) => {
       const next = new Set(selected);
       if (!next.delete(ordinal)) next.add(ordinal);
       return next;
     });
-  }
+  }, []);
 
   return {
     passage,

@@ -1,5 +1,5 @@
 import './reader.css';
-import { type KeyboardEvent, memo, type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, memo, type ReactNode, useState } from 'react';
 import { CaretDown } from '#icon/CaretDown';
 import { CaretUp } from '#icon/CaretUp';
 import type { NumberedParagraph } from '#shared/records/reference';
@@ -91,8 +91,11 @@ interface ParagraphProps {
 
 const Paragraph = memo(function Paragraph({ paragraph: { ordinal, text }, heading, ...props }: ParagraphProps) {
   const { isFound, isSelected } = props;
-  // A drag that marks words to copy them is no click.
-  const clicked = () => getSelection()?.type !== 'Range' && props.onToggle(ordinal);
+  const clicked = ({ target }: MouseEvent) => {
+    // A drag that marks words to copy them ends like a click.
+    const isDrag = getSelection()?.type === 'Range' && !(target instanceof HTMLButtonElement);
+    if (!isDrag) props.onToggle(ordinal);
+  };
   return (
     <>
       {heading && <h3>{heading}</h3>}

@@ -27,8 +27,10 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
   const [confirmLaterCount, setConfirmLaterCount] = useState<number | null>(null);
   const [undoing, setUndoing] = useState(false);
   const [newestCount] = useState(newestOnly);
-  // Comparing the lines takes a moment, so it waits until somebody looks.
-  const rows = useMemo(() => (expanded ? buildInlineDiffRows(diffLines) : []), [expanded, diffLines]);
+  // Comparing the lines takes a moment. So it waits until somebody looks, and is done once: a change stays as it is,
+  // though it comes anew with each state of the assistant.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above.
+  const rows = useMemo(() => (expanded ? buildInlineDiffRows(diffLines) : []), [expanded, changeId]);
 
   async function undo(includeLater: boolean): Promise<void> {
     setConfirmLaterCount(null);
