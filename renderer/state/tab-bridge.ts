@@ -121,7 +121,7 @@ export function openEntityGraphTab(): void {
     id: ENTITY_GRAPH_PANEL_ID,
     component: 'entityGraphPane',
     tabComponent: 'workspaceTab',
-    title: '关系图谱',
+    title: '人物与设定关系图谱',
     params: { relPath: ENTITY_GRAPH_PANEL_ID },
   });
 }

@@ -1,0 +1,67 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { seriousFaults } from './accessibility';
+import { Program } from './harness';
+
+/** The relation graph: first of a book with a single note, then with hundreds. */
+let program: Program;
+let main: Page;
+
+beforeAll(async () => {
+  program = Program.start({
+    vault: {
+      '退潮以后/正文/第01章 借灯.md': '台风走后，没有来电。\n',
+      '退潮以后/人物/温伯.md': '守灯塔的老人。\n',
+    },
+  });
+  main = await program.mainPage();
+  main.setDefaultTimeout(15_000);
+  await main.setViewportSize({ width: 1400, height: 880 });
+  await main.getByText('退潮以后').first().click();
+  await main.locator('.cm-content').waitFor();
+  await main.getByTitle('打开人物与设定关系图谱').click();
+});
+afterAll(() => program?.stop());
+
+/** Moves the pointer to the middle of the graph until a note is under it, because the notes may still move. */
+async function hoverNote(): Promise<void> {
+  const box = (await main.locator('.graph-stage').boundingBox())!;
+  const card = main.locator('.graph-card');
+  await expect
+    .poll(
+      async () => {
+        await main.mouse.move(box.x + box.width / 2 + Math.random(), box.y + box.height / 2 - 13);
+        return card.isVisible();
+      },
+      { timeout: 15_000 },
+    )
+    .toBe(true);
+}
+
+test('a note under the pointer is described, and opens when it is pressed', async () => {
+  await hoverNote();
+  expect(await main.locator('.graph-card').innerText()).toMatch(/人物\s*温伯\s*关联 0\s*守灯塔的老人。/);
+  expect(await seriousFaults(main)).toEqual([]);
+  await main.mouse.down();
+  await main.mouse.up();
+  await main.locator('.cm-content', { hasText: '守灯塔的老人' }).waitFor();
+});
+
+test('the graph of hundreds of notes lets the writer search while it settles', async () => {
+  const name = (at: number) => `渔民${at}`;
+  for (let at = 0; at < 500; at++) {
+    writeFileSync(
+      join(program.vault, `退潮以后/人物/${name(at)}.md`),
+      `[[${name(Math.floor(at / 3))}]]的邻居，欠[[温伯]]一盏灯。\n`,
+    );
+  }
+  await main.getByTitle('打开人物与设定关系图谱').click();
+  await main.getByTitle('重新扫描人物与设定').click();
+  const search = main.getByLabel('过滤角色 / 设定');
+  const began = Date.now();
+  await search.pressSequentially('渔民12');
+  expect(await search.inputValue()).toBe('渔民12');
+  expect(Date.now() - began).toBeLessThan(5000);
+});
