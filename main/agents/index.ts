@@ -4,6 +4,7 @@ export { type Environment, resolveCommandBinary } from './executables';
 export { HarnessRegistry } from './harnesses';
 export type { IsolatedOpencode, IsolatedOpencodeInput } from './isolated-opencode';
 export { LineCutter } from './lines';
+export { callProcess } from './own-process';
 export { type CliProcessOptions, type CliProcessResult, streamCliProcess } from './process';
 export { CliRegistry } from './registry';
 export { killChildProcessTree, RunningProgram } from './running-program';

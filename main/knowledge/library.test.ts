@@ -6,6 +6,7 @@ import type { KbSyncProgress } from '#shared/records/knowledge';
 import { temporaryFolder } from '../../tests/temporary-folder';
 import { createKnowledgeIndex, type IndexNews, type LibraryPaths } from './indexing';
 import { createKnowledgeSearch } from './searching';
+import { ExternalReferences } from './shelf/external-process';
 
 let home: string;
 let root: string;
@@ -215,40 +216,43 @@ describe('the reference shelf', () => {
   };
 
   test('is searched, read and emptied', async () => {
-    const { available, jobId, message } = search.searchReferences({ query: '灯火' });
+    const { available, jobId, message } = await search.searchReferences({ query: '灯火' });
     expect([available, message.startsWith('当前参考书架为空')]).toEqual([false, true]);
     expect(search.getReferenceResult({ jobId }).message).toBe(message);
 
     const work = await imported();
     expect(work).toMatchObject({ title: '旧城', sourceFormat: 'md', chapterCount: 1, paragraphCount: 100 });
-    expect(search.searchReferences({ query: '的' }).message).toContain('检索词过短');
-    const { hits } = search.searchReferences({ query: '燈火', limit: 0 });
+    expect((await search.searchReferences({ query: '的' })).message).toContain('检索词过短');
+    const { hits } = await search.searchReferences({ query: '燈火', limit: 0 });
     expect(hits).toHaveLength(1);
     const [hit] = hits;
-    expect(search.getReferenceCard({ cardId: hit!.hitId })).toMatchObject({ work_title: '旧城', volume_title: '正文' });
+    expect(await search.getReferenceCard({ cardId: hit!.hitId })).toMatchObject({
+      work_title: '旧城',
+      volume_title: '正文',
+    });
     const { volumeId } = hit!;
-    const range = (request: object) => {
-      const { startOrdinal, endOrdinal } = search.readReferenceRange({ volumeId, ...request });
+    const range = async (request: object) => {
+      const { startOrdinal, endOrdinal } = await search.readReferenceRange({ volumeId, ...request });
       return [startOrdinal, endOrdinal];
     };
-    expect(range({ start: 'p012' })).toEqual([4, 24]);
-    expect(range({ start: 'p012', beforeCount: 200 })).toEqual([1, 24]);
-    expect(() => range({ source: 'external' })).toThrow('找不到分卷或参考位置');
+    expect(await range({ start: 'p012' })).toEqual([4, 24]);
+    expect(await range({ start: 'p012', beforeCount: 200 })).toEqual([1, 24]);
+    await expect(range({ source: 'external' })).rejects.toThrow('找不到分卷或参考位置');
 
-    for (let at = 0; at < 51; at++) search.searchReferences({ query: '灯火' });
+    for (let at = 0; at < 51; at++) await search.searchReferences({ query: '灯火' });
     expect(search.getReferenceResult({ jobId }).message).toBe('检索任务已过期或不存在，请重新发起检索。');
     expect([index.deleteWork(work.workId), index.deleteWork(work.workId)]).toEqual([true, false]);
-    expect(search.listReferences().works).toEqual([]);
+    expect((await search.listReferences()).works).toEqual([]);
   });
 
   test('consults an external database', async () => {
     const path = join(home, 'reference-v2.sqlite');
-    expect(() => search.setExternalDbPath(path)).toThrow(`外部参考库文件不存在: ${path}`);
-    expect(search.listReferences()).toMatchObject({ externalDbPath: path, externalDbError: expect.any(String) });
+    await expect(search.setExternalDbPath(path)).rejects.toThrow(`外部参考库文件不存在: ${path}`);
+    expect(await search.listReferences()).toMatchObject({ externalDbPath: path, externalDbError: expect.any(String) });
     const db = new Database(path);
     db.exec(`CREATE TABLE works (work_id, title, deleted); CREATE TABLE volumes (volume_id, work_id, title);
       CREATE TABLE revisions (volume_id, revision_id, count, imported);`);
-    expect(() => search.setExternalDbPath(path)).toThrow('外部数据库缺少必要表 "blocks"');
+    await expect(search.setExternalDbPath(path)).rejects.toThrow('外部数据库缺少必要表 "blocks"');
     db.exec(`CREATE TABLE blocks (volume_id, revision_id, ordinal, kind, text);
       CREATE TABLE structures (volume_id, revision_id, type, title, start, "end");
       CREATE TABLE dossier_facets (id INTEGER PRIMARY KEY, facet_id, work_id, entity_type, title, content, evidence_json, search_text);
@@ -261,20 +265,23 @@ describe('the reference shelf', () => {
         (2, 'f2', 'w', 'city', '旧城', '灯火之城', 'broken', '灯火');
       INSERT INTO facet_fts (rowid, tokens) VALUES (1, '灯火'), (2, '灯火');`);
     db.close();
-    expect(search.setExternalDbPath(path)).toMatchObject({
+    expect(await search.setExternalDbPath(path)).toMatchObject({
       works: [{ workId: 'w', title: '外书', chapterCount: 2, paragraphCount: 12, source: 'external' }],
       externalWorksCount: 1,
     });
-    const ask = (categories?: string[]) =>
-      search.searchReferences({ query: '灯火', categories }).hits.map(({ hitId, volumeId }) => [hitId, volumeId]);
-    expect(ask()).toEqual([
+    const ask = async (categories?: string[]) =>
+      (await search.searchReferences({ query: '灯火', categories })).hits.map(({ hitId, volumeId }) => [
+        hitId,
+        volumeId,
+      ]);
+    expect(await ask()).toEqual([
       ['ext:facet:1', 'v'],
       ['ext:facet:2', ''],
     ]);
-    expect(ask(['Setting'])).toEqual([['ext:facet:2', '']]);
-    expect(ask(['passage'])).toEqual([]);
-    expect(search.getReferenceCard({ cardId: 'facet:f1' })).toMatchObject({ work_title: '外书' });
-    expect(search.readReferenceRange({ volumeId: 'v' })).toMatchObject({
+    expect(await ask(['Setting'])).toEqual([['ext:facet:2', '']]);
+    expect(await ask(['passage'])).toEqual([]);
+    expect(await search.getReferenceCard({ cardId: 'facet:f1' })).toMatchObject({ work_title: '外书' });
+    expect(await search.readReferenceRange({ volumeId: 'v' })).toMatchObject({
       paragraphs: [
         { ordinal: 1, chapterTitle: '长章', text: '一' },
         { ordinal: 2, chapterTitle: '短章', text: '二' },
@@ -282,7 +289,22 @@ describe('the reference shelf', () => {
       totalParagraphs: 3,
       source: 'external',
     });
-    expect(search.setExternalDbPath(null)).toEqual({ works: [], externalDbPath: null, externalWorksCount: 0 });
+    expect(await search.setExternalDbPath(null)).toEqual({ works: [], externalDbPath: null, externalWorksCount: 0 });
+  });
+
+  test('gives up an external database that never answers', async () => {
+    const path = join(home, 'endless.sqlite');
+    const db = new Database(path);
+    db.exec(`CREATE VIEW works AS WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n)
+        SELECT 1 AS work_id, 2 AS title, NULL AS deleted FROM n WHERE i < 0;
+      CREATE TABLE volumes (volume_id, work_id, title); CREATE TABLE blocks (x);
+      CREATE TABLE revisions (volume_id, revision_id, count, imported);`);
+    db.close();
+    const external = new ExternalReferences(path, 1500);
+    await expect(external.listWorks()).rejects.toThrow('读取外部参考库超时');
+    const again = performance.now();
+    await expect(external.getCard({ cardId: 'scene:1' })).rejects.toThrow('读取外部参考库超时');
+    expect(performance.now() - again).toBeLessThan(1000);
   });
 });
 

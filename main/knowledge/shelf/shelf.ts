@@ -9,11 +9,10 @@ import type {
   ReferenceSearchResult,
   ReferenceWork,
 } from '#shared/records/reference';
-import { attempt } from '../../attempt';
 import { buildExcerptSnippet, buildFtsMatchExpression, extractSearchTermsV2, parseOrdinalInput } from '../search-text';
 import type { Db, RebuildableDatabase } from '../sqlite';
 import type { ReferenceCard } from '../stores';
-import { ExternalReferenceReader } from './external';
+import { ExternalReferences } from './external-process';
 
 const DEFAULT_LIMIT = 20;
 const MAX_LIMIT = 40;
@@ -23,7 +22,7 @@ const MAX_CONTEXT = 80;
 /** Searches and reads the imported works, and beside them one attached external database. */
 export class ReferenceShelfStore {
   #externalDbPath: string | null = null;
-  #externalReader: ExternalReferenceReader | null = null;
+  #external: ExternalReferences | null = null;
   #externalDbError: string | undefined;
   /** The latest results by their ids, the oldest first. */
   readonly #jobCache = new Map<string, ReferenceSearchResult>();
@@ -31,21 +30,25 @@ export class ReferenceShelfStore {
   constructor(private readonly database: RebuildableDatabase) {}
 
   /** Attaches a database until the program ends; null detaches it. */
-  setExternalDbPath(path: string | null): ReferenceOverview {
-    this.#externalReader?.close();
-    this.#externalReader = null;
+  async setExternalDbPath(path: string | null): Promise<ReferenceOverview> {
     this.#externalDbError = undefined;
     this.#externalDbPath = path?.trim() || null;
+    const external = this.#externalDbPath ? new ExternalReferences(this.#externalDbPath) : null;
+    this.#external = external;
     try {
-      if (this.#externalDbPath) this.#externalReader = new ExternalReferenceReader(this.#externalDbPath);
+      await external?.check();
     } catch (error) {
-      this.#externalDbError = (error as Error).message;
+      // Another one may have been attached meanwhile.
+      if (this.#external === external) {
+        this.#external = null;
+        this.#externalDbError = (error as Error).message;
+      }
       throw error;
     }
     return this.listOverview();
   }
 
-  listOverview(): ReferenceOverview {
+  async listOverview(): Promise<ReferenceOverview> {
     const works = this.database.use((db) =>
       db
         .prepare<[], ReferenceWork>(
@@ -58,7 +61,7 @@ export class ReferenceShelfStore {
     let error = this.#externalDbError;
     let external: ReferenceWork[] = [];
     try {
-      external = this.#externalReader?.listWorks() ?? [];
+      external = (await this.#external?.listWorks()) ?? [];
     } catch (failure) {
       error = (failure as Error).message;
     }
@@ -70,7 +73,7 @@ export class ReferenceShelfStore {
     };
   }
 
-  search(request: ReferenceSearchRequest): ReferenceSearchResult {
+  async search(request: ReferenceSearchRequest): Promise<ReferenceSearchResult> {
     const query = String(request.query ?? '').trim();
     const terms = extractSearchTermsV2(query);
     const expression = buildFtsMatchExpression(terms);
@@ -79,7 +82,7 @@ export class ReferenceShelfStore {
       this.#cacheJob({ available, jobId: newJobId(), query, hits, totalCount: hits.length, message });
 
     const isEmpty = this.database.use((db) => !db.prepare('SELECT 1 FROM works').get());
-    if (isEmpty && !attempt(() => this.#externalReader?.listWorks().length)) {
+    if (isEmpty && !(await this.#external?.listWorks().catch(() => []))?.length) {
       const message = '当前参考书架为空，请先在「设置中心 → 参考书架」导入 .txt / .epub 参考书或挂载外部只读参考库。';
       return answer(message, [], false);
     }
@@ -89,7 +92,7 @@ export class ReferenceShelfStore {
     const categories = textsOf(request.categories);
     const hits = this.database.use((db) => queryLocalShelfPassages(db, expression, terms, workIds, limit));
     try {
-      hits.push(...(this.#externalReader?.search(terms, { workIds, categories, limit }) ?? []));
+      hits.push(...((await this.#external?.search(terms, { workIds, categories, limit })) ?? []));
     } catch (error) {
       this.#externalDbError = (error as Error).message;
     }
@@ -105,8 +108,8 @@ export class ReferenceShelfStore {
     );
   }
 
-  getCard({ workId, cardId }: { workId?: string; cardId: string }): ReferenceCard {
-    const external = this.#externalReader?.getCard({ workId, cardId });
+  async getCard({ workId, cardId }: { workId?: string; cardId: string }): Promise<ReferenceCard> {
+    const external = await this.#external?.getCard({ workId, cardId }).catch(() => null);
     if (external) return external;
     const card = this.database.use((db) =>
       db
@@ -122,7 +125,7 @@ export class ReferenceShelfStore {
     return card as ReferenceCard;
   }
 
-  readRange(request: ReferenceRangeRequest): ReferenceRange {
+  async readRange(request: ReferenceRangeRequest): Promise<ReferenceRange> {
     const { volumeId, source, revisionId } = request;
     const workId = request.workId || undefined;
     const startOrdinal = request.startOrdinal ?? parseOrdinalInput(request.start) ?? 1;
@@ -131,9 +134,9 @@ export class ReferenceShelfStore {
     const afterCount = contextOf(request.afterCount, 12);
     const volume = source === 'external' ? undefined : this.database.use((db) => findVolume(db, volumeId, workId));
     if (!volume) {
-      if (!this.#externalReader || source === 'local') throw new Error(`找不到分卷或参考位置: ${volumeId}`);
+      if (!this.#external || source === 'local') throw new Error(`找不到分卷或参考位置: ${volumeId}`);
       const place = { workId, volumeId, revisionId: revisionId || undefined };
-      return this.#externalReader.readRange({ ...place, startOrdinal, endOrdinal, beforeCount, afterCount });
+      return this.#external.readRange({ ...place, startOrdinal, endOrdinal, beforeCount, afterCount });
     }
     const { totalParagraphs } = volume;
     const start = Math.max(1, startOrdinal - beforeCount);
