@@ -42,6 +42,8 @@ describe('a connection', () => {
   test('that is gone can be replaced', () => {
     const choice = choose({ kind: 'builtin-engine', providerId: 'kimi', modelId: 'k' }, [connection('a', 'm')]);
     expect(labels(choice.channels[0]!.options)).toEqual(['未选择渠道']);
+    // The model dropdown says what is missing.
+    expect(choice.models[0]!.value).toBe(choice.model);
     expect(choice.withChannel(UNCONFIGURED_CHANNEL_VALUE)).toBeNull();
     expect(choice.withChannel('api:a')).toEqual({ kind: 'builtin-engine', connectionId: 'a', modelId: 'm' });
   });

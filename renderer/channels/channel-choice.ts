@@ -98,7 +98,7 @@ export function channelChoice(slot: ChannelSlot, { settings, apiConnections, cli
         ? `api:${connection.id}`
         : UNCONFIGURED_CHANNEL_VALUE,
     channels: channelGroups(apiConnections, clis, cli, isUnconfigured),
-    model,
+    model: isUnconfigured ? '' : model,
     models: isUnconfigured
       ? [{ value: '', label: '请先添加 API 接口' }]
       : [

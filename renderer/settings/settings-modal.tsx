@@ -103,8 +103,9 @@ export function SettingsModal() {
           <IconButton icon={X} title="关闭错误提示" onClick={clearError} />
         </p>
       )}
-      <div className="settings-body" role="tabpanel">
-        {Page && <Page key={activeTab} />}
+      {/* With the key each page begins at its top. */}
+      <div key={activeTab} className="settings-body" role="tabpanel">
+        {Page && <Page />}
       </div>
     </ModalShell>
   );

@@ -1,3 +1,6 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { seriousFaults } from './accessibility';
@@ -7,7 +10,13 @@ let program: Program;
 let page: Page;
 let dialog: Locator;
 beforeAll(async () => {
-  program = Program.start({ vault: { '退潮以后/正文/第1章.md': '雪落了一夜。' } });
+  const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
+  const [notes, records] = ['近海手记', '海岸地方志'].map((name) => join(home, name)) as [string, string];
+  for (const folder of [notes, records]) mkdirSync(folder);
+  writeFileSync(join(notes, '潮汐.md'), '退潮以后，礁石上留着盐。');
+  writeFileSync(join(records, '北礁.md'), '北礁，旧称乌脊。');
+  const dialogs = [{ path: notes }, { path: records }];
+  program = Program.start({ home, dialogs, vault: { '退潮以后/正文/第1章.md': '雪落了一夜。' } });
   page = await program.mainPage();
   await page.getByTitle('打开《退潮以后》').click();
   await page.locator('.cm-content').waitFor();
@@ -28,6 +37,7 @@ test('a theme is there at once, and every tab can be read by everybody', async (
     'AI 引擎': '默认模型分配',
     模式与技能: '多层级大纲与爽点节奏',
     编辑器: '稿纸排版舒适度',
+    知识库: '尚未接入外部知识库',
     关于与更新: '更新下载源策略',
   })) {
     await openTab(tab);
@@ -86,4 +96,53 @@ test('a creation mode of the writer’s own binds a skill, and a skill is switch
   await page.getByRole('option', { name: '本书禁用' }).click();
   const skill = dialog.getByRole('listitem').filter({ hasText: 'preset-story-outline' });
   await skill.getByText('已停用').waitFor();
+});
+
+test('a folder joins the reference shelf, for one book only', async () => {
+  await openTab('知识库');
+  await dialog.getByRole('button', { name: '拖入或点击挂载本地参考书或资料文件夹' }).click();
+  await dialog.getByText('已挂载参考书架目录「近海手记」（共索引 1 份文档）。').waitFor();
+  const folder = dialog.getByRole('listitem').filter({ hasText: '近海手记' });
+  await folder.getByText('当前作品未启用').waitFor();
+  await folder.getByRole('combobox', { name: '近海手记 本书启用策略' }).click();
+  await page.getByRole('option', { name: '仅本书强制启用' }).click();
+  await folder.getByText('当前作品生效').waitFor();
+});
+
+test('a connected folder gets a guide at once, and what the writer makes of it is kept', async () => {
+  await dialog.getByRole('button', { name: '挂载目录 / SQLite' }).click();
+  await dialog.getByRole('button', { name: '选目录' }).click();
+  await expect.poll(() => dialog.getByLabel('本地路径').inputValue()).toContain('海岸地方志');
+  await dialog.getByRole('button', { name: '添加并识别适配' }).click();
+  await dialog.getByText('已完成「海岸地方志」识库建档（结构探查生成）。').waitFor();
+  const guide = dialog.getByLabel(/《知识库调用指南》（自动注入/);
+  expect(await guide.inputValue()).toContain('海岸地方志');
+  await guide.fill('查地名先搜旧称。');
+  await dialog.getByRole('button', { name: '保存指南' }).click();
+  await dialog.getByText('已保存「海岸地方志」《调用指南》。').waitFor();
+  await openTab('编辑器');
+  await openTab('知识库');
+  await dialog.getByRole('button', { name: '调用指南' }).click();
+  await expect.poll(() => guide.inputValue()).toBe('查地名先搜旧称。\n');
+});
+
+test('whatever names the settings opens the tab that it speaks of', async () => {
+  const leadsTo = async (hint: Locator, tab: string) => {
+    await hint.click();
+    await dialog.getByRole('tab', { name: tab, selected: true }).waitFor();
+    await dialog.getByRole('button', { name: '关闭创作设置中心' }).click();
+  };
+  await dialog.getByRole('button', { name: '关闭创作设置中心' }).click();
+  await leadsTo(page.getByTitle('打开模型与助手设置中心'), 'API 接口');
+  await leadsTo(page.getByTitle('管理外部知识库直连与参考书架'), '知识库');
+  await page.getByRole('button', { name: /自由协作/ }).click();
+  await leadsTo(page.getByRole('button', { name: '管理模式与技能…' }), '模式与技能');
+
+  await page.locator('.cm-content').click();
+  await page.keyboard.type('((写雪))');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.press('Alt+Shift+E');
+  await page.getByRole('button', { name: /附加知识库写作技巧/ }).click();
+  await page.getByPlaceholder(/检索已启用知识库/).fill('没有这样的卡片');
+  await leadsTo(page.getByRole('button', { name: '在设置中挂载本地知识库文件夹' }), '知识库');
 });

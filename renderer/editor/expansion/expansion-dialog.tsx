@@ -23,6 +23,7 @@ import {
 import type { ExpansionDialog } from './inline-expansion';
 import { ExpansionKbSection } from './kb-section';
 import { ExpansionMaterialsSection } from './materials-section';
+import { openSettings } from './open-settings';
 
 const LENGTH_OPTIONS: readonly { id: ExpansionLength; label: string }[] = [
   { id: 'default', label: '默认' },
@@ -158,7 +159,12 @@ export function ExpansionModal({ pane, dialog, onClose, onSubmit }: ExpansionMod
             )
           }
         />
-        <ExpansionKbSection bookKey={book?.bookRoot ?? null} cards={kbCards} onChange={setKbCards} />
+        <ExpansionKbSection
+          bookKey={book?.bookRoot ?? null}
+          cards={kbCards}
+          onChange={setKbCards}
+          onOpenSettings={() => openSettings(pane, 'reference')}
+        />
       </div>
     </ModalShell>
   );

@@ -14,10 +14,12 @@ interface ExpansionKbSectionProps {
   bookKey: string | null;
   cards: readonly ExpansionKbCard[];
   onChange(cards: readonly ExpansionKbCard[]): void;
+  /** Opens the place where knowledge folders are added. */
+  onOpenSettings(): void;
 }
 
 /** Notes about how to write, from the knowledge base, that go along with the prompt. */
-export function ExpansionKbSection({ bookKey, cards, onChange }: ExpansionKbSectionProps) {
+export function ExpansionKbSection({ bookKey, cards, onChange, onOpenSettings }: ExpansionKbSectionProps) {
   const [open, setOpen] = useState(cards.length > 0);
   const Caret = open ? CaretDown : CaretRight;
   const without = (docId: string) => cards.filter((card) => card.docId !== docId);
@@ -54,6 +56,7 @@ export function ExpansionKbSection({ bookKey, cards, onChange }: ExpansionKbSect
         <Notes
           bookKey={bookKey}
           cards={cards}
+          onOpenSettings={onOpenSettings}
           onToggle={({ docId, title, mountName }) => {
             const others = without(docId);
             onChange(others.length < cards.length ? others : [...cards, { docId, title, mountName }]);
@@ -64,13 +67,11 @@ export function ExpansionKbSection({ bookKey, cards, onChange }: ExpansionKbSect
   );
 }
 
-interface NotesProps {
-  bookKey: string | null;
-  cards: readonly ExpansionKbCard[];
+interface NotesProps extends Omit<ExpansionKbSectionProps, 'onChange'> {
   onToggle(card: ExpansionKbCard): void;
 }
 
-function Notes({ bookKey, cards, onToggle }: NotesProps) {
+function Notes({ bookKey, cards, onToggle, onOpenSettings }: NotesProps) {
   const [query, setQuery] = useState('');
   const { notes, loading } = useNotes(bookKey, query.trim());
   return (
@@ -87,7 +88,13 @@ function Notes({ bookKey, cards, onToggle }: NotesProps) {
           <p className="field-note">正在检索知识库卡片…</p>
         ) : (
           notes.length === 0 && (
-            <p className="field-note">当前无匹配的技巧/文风卡片（请确认已在设置中挂载本地知识库文件夹）。</p>
+            <p className="field-note">
+              当前无匹配的技巧/文风卡片（请确认已
+              <button type="button" className="text-link" onClick={onOpenSettings}>
+                在设置中挂载本地知识库文件夹
+              </button>
+              ）。
+            </p>
           )
         )}
         {!loading &&

@@ -2,14 +2,13 @@ import { useRef, useState } from 'react';
 import { Plugs } from '#icon/Plugs';
 import { Plus } from '#icon/Plus';
 import { Trash } from '#icon/Trash';
-import { WarningCircle } from '#icon/WarningCircle';
 import type { ListedApiConnection } from '#shared/records/models';
 import type { ChannelSlot } from '#shared/records/settings';
 import { targetOf } from '../../channels/channel-choice';
 import { IconButton } from '../../controls/icon-button';
-import { Loading } from '../../controls/loading';
 import { useSettingsStore } from '../../state/settings-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
+import { Unread } from '../unread';
 import { PROTOCOL_OPTIONS } from './connection-draft';
 import { ApiConnectionForm } from './connection-form';
 
@@ -18,7 +17,7 @@ const NEW = '__new__';
 /** The writer's connections to services with models. */
 export function ApiConnectionsTab() {
   const connections = useSettingsStore((state) => state.apiConnections);
-  const loadError = useSettingsStore((state) => state.loadErrors.apiConnections);
+  const isRead = useSettingsStore((state) => state.loadErrors.apiConnections === null);
   const [formOf, setFormOf] = useState<string | null>(null);
   const opener = useRef<Element>(null);
   const addButton = useRef<HTMLButtonElement>(null);
@@ -60,7 +59,7 @@ export function ApiConnectionsTab() {
             添加 API 接口
           </button>
         </header>
-        {loadError && <Unread reason={loadError} />}
+        <Unread list="apiConnections" name="已添加的 API 接口" />
         {connections.length > 0 ? (
           <ul className="entries">
             {connections.map((connection) => (
@@ -73,10 +72,8 @@ export function ApiConnectionsTab() {
               />
             ))}
           </ul>
-        ) : loadError === undefined ? (
-          <Loading>正在读取 API 接口…</Loading>
         ) : (
-          !loadError && !formOf && <Nothing onAdd={() => openForm(NEW)} />
+          isRead && !formOf && <Nothing onAdd={() => openForm(NEW)} />
         )}
       </section>
       {(formOf === NEW || edited) && (
@@ -97,17 +94,6 @@ const Nothing = ({ onAdd }: { onAdd(): void }) => (
       </button>
     </div>
   </div>
-);
-
-/** Without it, connections that could not be read would look as if there were none. */
-const Unread = ({ reason }: { reason: string }) => (
-  <p className="banner is-error" role="alert">
-    <WarningCircle className="icon" />
-    <span>未能读取已添加的 API 接口：{reason}</span>
-    <button type="button" className="button is-small" onClick={() => void useSettingsStore.getState().loadAll()}>
-      重试
-    </button>
-  </p>
 );
 
 interface ConnectionProps {

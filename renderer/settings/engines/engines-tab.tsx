@@ -5,6 +5,7 @@ import { Plus } from '#icon/Plus';
 import { ShieldCheck } from '#icon/ShieldCheck';
 import { ShieldWarning } from '#icon/ShieldWarning';
 import { Trash } from '#icon/Trash';
+import { Warning } from '#icon/Warning';
 import type { CliInstance, CliProbeResult } from '#shared/records/agents';
 import {
   type AppSettings,
@@ -18,6 +19,7 @@ import { IconButton } from '../../controls/icon-button';
 import { SwitchToggle } from '../../controls/switches';
 import { useSettingsStore } from '../../state/settings-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
+import { Unread } from '../unread';
 import { CustomCliEditor } from './custom-cli-editor';
 
 /** What serves the assistant and the expansions, and the agent tools that are installed here. */
@@ -75,7 +77,13 @@ function AgentTools() {
   const clis = useSettingsStore((state) => state.clis);
   const [edited, setEdited] = useState<CustomCliConfig | typeof NEW | null>(null);
   const addButton = useRef<HTMLButtonElement>(null);
+  const [isSearching, setSearching] = useState(false);
   const { refreshClis, saveCustomCli } = useSettingsStore.getState();
+  async function search(): Promise<void> {
+    setSearching(true);
+    await refreshClis(true);
+    setSearching(false);
+  }
   const close = () => {
     setEdited(null);
     requestAnimationFrame(() => addButton.current?.focus());
@@ -87,8 +95,14 @@ function AgentTools() {
           <h3 className="section-title">本机 AI 工具</h3>
           <p className="section-note">自动识别本机已登录的常用工具，也可添加其他自定义工具。</p>
         </div>
-        <button type="button" className="button is-small" onClick={() => void refreshClis(true)}>
-          <ArrowsClockwise className="icon" />
+        <button
+          type="button"
+          className="button is-small"
+          disabled={isSearching}
+          aria-busy={isSearching}
+          onClick={() => void search()}
+        >
+          {isSearching ? <i className="spinner" /> : <ArrowsClockwise className="icon" />}
           重新检测
         </button>
         <button
@@ -110,6 +124,7 @@ function AgentTools() {
           onCancel={close}
         />
       )}
+      <Unread list="clis" name="本机 AI 工具" />
       <ul className="entries">
         {clis.map((cli) => (
           <Tool key={cli.id} cli={cli} onEdit={setEdited} />
@@ -179,7 +194,9 @@ function Tool({ cli, onEdit }: { cli: CliInstance; onEdit(config: CustomCliConfi
       </div>
       {description && <p className="entry-note is-whole">{description}</p>}
       {probe.status === 'auth_required' && probe.authHint && (
-        <p className="entry-note is-whole is-warning">{probe.authHint}</p>
+        <p className="entry-note is-whole is-warning">
+          <Warning className="icon" /> {probe.authHint}
+        </p>
       )}
       {probe.status === 'error' && probe.message && <p className="entry-note is-whole is-danger">{probe.message}</p>}
     </li>

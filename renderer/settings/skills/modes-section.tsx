@@ -9,6 +9,7 @@ import type { ModeSpec, SaveModePayload } from '#shared/records/assistant';
 import { AssistantModeIconGlyph } from '../../assistant/mode-icons';
 import { IconButton } from '../../controls/icon-button';
 import { useSettingsStore } from '../../state/settings-store';
+import { Unread } from '../unread';
 import { ModeEditor } from './mode-editor';
 
 const NEW = '__new__';
@@ -34,7 +35,8 @@ export function ModesConfigSection() {
   async function save(payload: SaveModePayload): Promise<void> {
     setFeedback(null);
     const saved = await useSettingsStore.getState().saveAssistantMode(payload);
-    if (saved) setEdited(null);
+    // Another mode may have been opened meanwhile.
+    if (saved) setEdited((open) => (open === edited ? null : open));
     const text = saved ? `已保存创作模式「${payload.name}」配置。` : '保存创作模式失败，请检查名称或指引内容。';
     setFeedback({ ok: saved, text });
   }
@@ -73,6 +75,7 @@ export function ModesConfigSection() {
         </p>
       )}
       {edited === NEW && <ModeEditor title="新建自定义创作模式" onSave={save} onCancel={() => setEdited(null)} />}
+      <Unread list="assistantModes" name="创作模式" />
       <ul className="entries">
         {modes.map((mode) => (
           <li key={mode.id} className="entry has-icon">

@@ -17,6 +17,7 @@ import { useAssistantStore } from '../../state/assistant-store';
 import { api } from '../../state/bridge';
 import { useSettingsStore } from '../../state/settings-store';
 import { BookChoice } from '../book-choice';
+import { Unread } from '../unread';
 import { ModesConfigSection } from './modes-section';
 
 /** The creation modes, and the skills that the assistant may read. */
@@ -131,12 +132,15 @@ function Skills() {
       </div>
       <SuccessNote>{status}</SuccessNote>
       <ErrorNote>{error}</ErrorNote>
+      <Unread list="skillsOverview" name="创作技能包" bookKey={book?.key} />
       {skills.length === 0 ? (
-        <DropZoneBox {...drop} ariaLabel="拖入技能文件夹或 .zip 压缩包以导入" className="state">
-          <PuzzlePiece className="icon" />
-          <b>{isDropping ? '正在导入技能包…' : '拖入技能文件夹或 .zip 包'}</b>
-          <p>将包含 SKILL.md 的目录或 .zip 压缩包拖入此处即可自动导入，或点击「恢复全部官方预设」找回默认技能。</p>
-        </DropZoneBox>
+        overview && (
+          <DropZoneBox {...drop} ariaLabel="拖入技能文件夹或 .zip 压缩包以导入" className="state">
+            <PuzzlePiece className="icon" />
+            <b>{isDropping ? '正在导入技能包…' : '拖入技能文件夹或 .zip 包'}</b>
+            <p>将包含 SKILL.md 的目录或 .zip 压缩包拖入此处即可自动导入，或点击「恢复全部官方预设」找回默认技能。</p>
+          </DropZoneBox>
+        )
       ) : (
         <>
           <DropZoneBox {...drop} ariaLabel="拖入新的技能文件夹或 .zip 压缩包">

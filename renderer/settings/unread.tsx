@@ -1,0 +1,33 @@
+import { WarningCircle } from '#icon/WarningCircle';
+import { Loading } from '../controls/loading';
+import { useSettingsStore } from '../state/settings-store';
+
+interface UnreadProps {
+  list: 'apiConnections' | 'clis' | 'assistantModes' | 'skillsOverview';
+  name: string;
+  /** The book whose own choices belong to the list. */
+  bookKey?: string;
+}
+
+/** Without it, a list that is still being read or could not be would look empty. Renders nothing once it was read. */
+export function Unread({ list, name, bookKey }: UnreadProps) {
+  const reason = useSettingsStore((state) => state.loadErrors[list]);
+  if (reason === undefined) return <Loading>正在读取{name}…</Loading>;
+  return (
+    reason && (
+      <p className="banner is-error" role="alert">
+        <WarningCircle className="icon" />
+        <span>
+          未能读取{name}：{reason}
+        </span>
+        <button
+          type="button"
+          className="button is-small"
+          onClick={() => void useSettingsStore.getState().loadAll(bookKey)}
+        >
+          重试
+        </button>
+      </p>
+    )
+  );
+}
