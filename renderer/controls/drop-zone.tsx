@@ -31,16 +31,17 @@ export function DropZoneBox({ disabled = false, className = '', ...props }: Drop
     react(event);
   };
 
-  const textId = useId();
+  const id = useId();
   const click = disabled ? undefined : props.onClick;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it has a role, though not always the same.
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: both roles take a name.
     <div
+      id={id}
       role={props.onClick ? 'button' : 'group'}
       tabIndex={click ? 0 : undefined}
       aria-label={props.ariaLabel}
-      aria-describedby={props.onClick && textId}
+      aria-labelledby={props.onClick && `${id} ${id}text`}
       aria-disabled={disabled || undefined}
       className={`drop-zone ${props.onClick ? 'is-clickable' : ''} ${isOver ? 'is-over' : ''} ${className}`}
       onDragEnter={onFiles(() => {
@@ -72,8 +73,8 @@ export function DropZoneBox({ disabled = false, className = '', ...props }: Drop
       }}
     >
       {props.onClick ? (
-        // A button is read as one thing: its name says what it does, and the text in it describes that.
-        <span id={textId} className="drop-text" aria-hidden>
+        // Also in the name of the button: who speaks to the program says what they see.
+        <span id={`${id}text`} className="drop-text">
           {props.children}
         </span>
       ) : (
