@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import type { IpcResult } from '#shared/ipc';
 import { hasBackEnd, newestOnly } from '../../state/bridge';
 
@@ -31,10 +31,11 @@ export function useOverview<Answer>(
     else setError(answer.error);
   }
 
-  // Another book was opened, or an answer about the one before came late.
+  // Another book was opened, or an answer about the one before came late. Asked before anything is painted, the answer
+  // is mostly there in the first picture.
   const isOfBook = shown?.bookKey === bookKey;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a load that failed is not repeated by itself.
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!isOfBook) void load();
   }, [bookKey, isOfBook]);
 
