@@ -27,6 +27,10 @@ test.each<[string, (cwd: string) => unknown]>([
     'a search below the skills',
     () => ({ name: 'grep_search', rawInput: { SearchPath: '.agents/skills', Query: '爽点' } }),
   ],
+  [
+    'a pattern below the skills',
+    () => ({ name: 'glob', rawInput: { path: '.agents/skills', pattern: 'references/**/*.{md,txt}' } }),
+  ],
   ['arguments as JSON', () => ({ kind: 'READ', rawInput: JSON.stringify({ paths: [MANUAL] }) })],
   ['a skill by its name', () => ({ name: 'activate_skill', rawInput: { name: 'outline' } })],
 ])('the writer is not asked about %s', (_, call) => {
@@ -43,7 +47,14 @@ test.each<[string, unknown]>([
   ['an unknown tool', { name: 'look', rawInput: { path: MANUAL } }],
   ['a search everywhere', { name: 'grep_search', rawInput: { Query: 'x' } }],
   ['a pattern that leads out', { name: 'glob', rawInput: { path: '.agents/skills', pattern: '../../*' } }],
+  ['a pattern in the home folder', { name: 'glob', rawInput: { path: '.agents/skills', pattern: '~/.ssh/*' } }],
   ['a pattern in a list', { name: 'glob', rawInput: { path: '.agents/skills', include: ['a', '/etc/*'] } }],
+  ...['{.,x}./{.,x}./*', '{../,}{../,}*', '[.][.]/[.][.]/*', '\\.\\./\\.\\./*'].flatMap(
+    (pattern): [string, object][] => [
+      [`the pattern ${pattern}`, { name: 'glob', rawInput: { path: '.agents/skills', pattern } }],
+      [`the path ${pattern}`, { kind: 'read', rawInput: { paths: [`.agents/skills/${pattern}`] } }],
+    ],
+  ),
   ['a skill that is not there', { name: 'activate_skill', rawInput: { name: 'link' } }],
   ['a skill by a path', { name: 'activate_skill', rawInput: { name: '../outline' } }],
   ['a list of arguments', { kind: 'read', rawInput: [MANUAL] }],

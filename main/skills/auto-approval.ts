@@ -85,7 +85,9 @@ function pathsOfCall(cwd: string, name: string, call: Record<string, unknown>): 
     if (leadsElsewhere(input)) return null;
     if (paths.length === 0 && SKILL_ACTIVATION_TOOL_RE.test(name)) paths.push(...manualOfSkill(cwd, input));
   }
-  const isPath = (path: unknown): path is string => typeof path === 'string' && path.trim() !== '';
+  // Some tools take a path for a pattern.
+  const isPath = (path: unknown): path is string =>
+    typeof path === 'string' && path.trim() !== '' && !isHiddenWayOut(path);
   return paths.every(isPath) ? paths.map((path) => path.trim()) : null;
 }
 
@@ -107,7 +109,18 @@ const textsIn = (value: unknown): string[] =>
   typeof value === 'string' ? [value] : value && typeof value === 'object' ? Object.values(value).flatMap(textsIn) : [];
 
 const isPathElsewhere = (text: string) =>
-  /^\s*file:/i.test(text) || isAbsolutePath(text.trim()) || splitPath(text.trim()).includes('..');
+  /^\s*(file:|~)/i.test(text) ||
+  isAbsolutePath(text.trim()) ||
+  splitPath(text.trim()).includes('..') ||
+  isHiddenWayOut(text);
+
+/** In a pattern, `{.,x}.`, `[.][.]` and `\.\.` mean ".." too. */
+const isHiddenWayOut = (text: string) =>
+  (text.includes('{') && text.split('.').length > 2) ||
+  text
+    .replace(/[\\[\]]/g, '')
+    .split('/')
+    .includes('..');
 
 /** Whether one path lies in one of the folders, without a link on the way. It need not exist. */
 export function isSkillReadAutoApproved(
