@@ -1,6 +1,5 @@
 import { BookOpenText } from '#icon/BookOpenText';
 import { Quotes } from '#icon/Quotes';
-import type { ReferenceSource } from '#shared/records/reference';
 import { ModalShell } from '../controls/modal-shell';
 import { api } from '../state/bridge';
 import { type EvidenceReaderTarget, useWorkspaceStore } from '../state/workspace-store';
@@ -16,8 +15,7 @@ export function EvidenceReaderModal() {
 
 function Reader({ startOrdinal, endOrdinal, chapterTitle, ...target }: EvidenceReaderTarget) {
   const { closeEvidenceReader: close } = useWorkspaceStore.getState();
-  const { workId, volumeId } = target;
-  const source = target.source as ReferenceSource;
+  const { workId, volumeId, source } = target;
   const read = (startOrdinal: number, endOrdinal: number, beforeCount = 0, afterCount = 0) =>
     api.reference.readRange({ workId, volumeId, source, startOrdinal, endOrdinal, beforeCount, afterCount });
   const reading = usePagedReading({

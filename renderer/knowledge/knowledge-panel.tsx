@@ -28,6 +28,7 @@ export function SidebarKnowledgePanel() {
   const { tree, query, filter, setFilter } = shelf;
   const { copiedId, copy } = useCopied();
   const [syncing, setSyncing] = useState(false);
+  /** The book for which the picker was opened. It closes with another book. */
   const [pickerBook, setPickerBook] = useState<{ key: string | null } | null>(null);
   const pickerButton = useRef<HTMLButtonElement>(null);
   const isPicking = pickerBook?.key === bookKey;

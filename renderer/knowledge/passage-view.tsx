@@ -1,4 +1,5 @@
 import './reader.css';
+import type { Icon } from '@phosphor-icons/react';
 import { type KeyboardEvent, type MouseEvent, memo, type ReactNode, useState } from 'react';
 import { CaretDown } from '#icon/CaretDown';
 import { CaretUp } from '#icon/CaretUp';
@@ -37,15 +38,8 @@ export function PassageView({ reading, found, waiting, children }: PassageViewPr
       <ErrorNote>{reading.error}</ErrorNote>
       {children}
       {passage?.hasMoreBefore && (
-        <EdgeButton busy={loadingEdge === 'before'} onClick={reading.loadMoreBefore}>
-          {loadingEdge === 'before' ? (
-            '加载前文中…'
-          ) : (
-            <>
-              <CaretUp className="icon" />
-              加载前文
-            </>
-          )}
+        <EdgeButton icon={CaretUp} busy={loadingEdge === 'before'} onClick={reading.loadMoreBefore}>
+          加载前文
         </EdgeButton>
       )}
       {paragraphs.map((paragraph, at) => {
@@ -64,15 +58,8 @@ export function PassageView({ reading, found, waiting, children }: PassageViewPr
         );
       })}
       {passage?.hasMoreAfter && (
-        <EdgeButton busy={loadingEdge === 'after'} onClick={reading.loadMoreAfter}>
-          {loadingEdge === 'after' ? (
-            '加载后文中…'
-          ) : (
-            <>
-              <CaretDown className="icon" />
-              加载后文
-            </>
-          )}
+        <EdgeButton icon={CaretDown} busy={loadingEdge === 'after'} onClick={reading.loadMoreAfter}>
+          加载后文
         </EdgeButton>
       )}
     </div>
@@ -120,8 +107,18 @@ const Paragraph = memo(function Paragraph({ paragraph: { ordinal, text }, headin
   );
 });
 
-const EdgeButton = ({ busy, ...props }: { busy: boolean; onClick(): void; children: ReactNode }) => (
-  <button type="button" className="edge" disabled={busy} aria-busy={busy} {...props} />
+interface EdgeButtonProps {
+  icon: Icon;
+  busy: boolean;
+  onClick(): void;
+  children: string;
+}
+
+const EdgeButton = ({ icon: Icon, busy, onClick, children: label }: EdgeButtonProps) => (
+  <button type="button" className="edge" disabled={busy} aria-busy={busy} onClick={onClick}>
+    {!busy && <Icon className="icon" />}
+    {busy ? `${label}中…` : label}
+  </button>
 );
 
 function moveAmongNumbers(event: KeyboardEvent<HTMLElement>): void {

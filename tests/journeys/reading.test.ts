@@ -136,3 +136,25 @@ test('a passage that the search command found is read on in both directions', as
   await reader.getByRole('button', { name: '引用到对话' }).click();
   await page.getByText(/已引用《近海航路记》#L\d+-\d+ 到创作助手/).waitFor();
 });
+
+test('what a book no longer uses leaves its shelf, and comes back from the pool', async () => {
+  await button('参考书架').click();
+  await page.getByRole('combobox', { name: '按参考书架目录筛选' }).click();
+  await page.getByRole('option', { name: '近海资料 (2)' }).click();
+  await page.getByRole('button', { name: '选择本书资料库' }).click();
+  const picker = page.getByRole('dialog', { name: '选择本书挂载的知识库' });
+  await picker.getByLabel('近海资料').click();
+  await page.getByText('尚未启用参考书架').waitFor();
+  await shot('shelf-picker');
+  expect(await seriousFaults(page)).toEqual([]);
+  await page.keyboard.press('Escape');
+  await picker.waitFor({ state: 'detached' });
+
+  await button('从已有资源池勾选 (1)').click();
+  await picker.getByLabel('近海资料').click();
+  await page.getByText('参考书架 · 已启用 1 个目录 · 2 份').waitFor();
+  await picker.getByRole('button', { name: '完成' }).click();
+  await page.getByRole('combobox', { name: '按参考书架目录筛选' }).getByText('全部启用书架 (1)').waitFor();
+  await button('立即同步参考书架').click();
+  await page.getByText('参考书架同步完成（共 2 份资料）').waitFor();
+});

@@ -1,5 +1,5 @@
 import './cards.css';
-import { useMemo, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { ArrowCounterClockwise } from '#icon/ArrowCounterClockwise';
 import { CaretDown } from '#icon/CaretDown';
 import { CaretRight } from '#icon/CaretRight';
@@ -27,13 +27,20 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
   const [confirmLaterCount, setConfirmLaterCount] = useState<number | null>(null);
   const [undoing, setUndoing] = useState(false);
   const [newestCount] = useState(newestOnly);
+  /** Takes the focus from the buttons that go away. */
+  const toggle = useRef<HTMLButtonElement>(null);
   // Comparing the lines takes a moment. So it waits until somebody looks, and is done once: a change stays as it is,
   // though it comes anew with each state of the assistant.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above.
   const rows = useMemo(() => (expanded ? buildInlineDiffRows(diffLines) : []), [expanded, changeId]);
 
-  async function undo(includeLater: boolean): Promise<void> {
+  function closeQuestion(): void {
+    toggle.current!.focus();
     setConfirmLaterCount(null);
+  }
+
+  async function undo(includeLater: boolean): Promise<void> {
+    closeQuestion();
     setUndoing(true);
     await useAssistantStore.getState().undoCheckpoint(changeId, includeLater);
     setUndoing(false);
@@ -52,6 +59,7 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
     <section className={`change ${undone ? 'is-undone' : ''}`} aria-label={`文件改动 ${relPath}`}>
       <header className="change-head">
         <IconButton
+          ref={toggle}
           icon={expanded ? CaretDown : CaretRight}
           weight="bold"
           title={expanded ? '折叠差异' : '展开差异'}
@@ -92,7 +100,7 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
           <button type="button" className="button is-danger" onClick={() => void undo(true)}>
             确认逆序撤回
           </button>
-          <button type="button" className="button" onClick={() => setConfirmLaterCount(null)}>
+          <button type="button" className="button" onClick={closeQuestion}>
             取消
           </button>
         </div>

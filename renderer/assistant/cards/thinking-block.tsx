@@ -16,7 +16,10 @@ interface ThinkingBlockProps {
 
 /** What the assistant did besides writing: one line, which unfolds into its thoughts and its steps. */
 export function ThinkingBlock({ thought = '', steps = [], activity = '', streaming = false }: ThinkingBlockProps) {
-  const [expanded, setExpanded] = useState(false);
+  /** Whether it was unfolded while the answer was written, or afterwards. What was unfolded then is folded now. */
+  const [expandedWhile, setExpandedWhile] = useState<'streaming' | 'finished' | null>(null);
+  const phase = streaming ? 'streaming' : 'finished';
+  const expanded = expandedWhile === phase;
   const hasThought = thought.trim() !== '';
   const hasDetails = hasThought || steps.length > 0;
   if (!hasDetails && !streaming) return null;
@@ -32,7 +35,12 @@ export function ThinkingBlock({ thought = '', steps = [], activity = '', streami
   const Caret = expanded ? CaretDown : CaretRight;
   return (
     <>
-      <button type="button" className="thinking" aria-expanded={expanded} onClick={() => setExpanded(!expanded)}>
+      <button
+        type="button"
+        className="thinking"
+        aria-expanded={expanded}
+        onClick={() => setExpandedWhile(expanded ? null : phase)}
+      >
         {line}
         <Caret className="icon" weight="bold" />
       </button>

@@ -104,14 +104,7 @@ function Reply(props: MessageProps) {
   return (
     <article className={`reply ${streaming ? 'is-live' : ''}`}>
       {(streaming || thought.trim() || toolSteps.length > 0) && (
-        // A finished answer begins with its thoughts folded, even when they were read while it was written.
-        <ThinkingBlock
-          key={`${streaming}`}
-          thought={thought}
-          steps={toolSteps}
-          activity={activity}
-          streaming={streaming}
-        />
+        <ThinkingBlock thought={thought} steps={toolSteps} activity={activity} streaming={streaming} />
       )}
       {text &&
         (isParsed ? <AssistantMarkdown content={text} streaming={streaming} /> : <p className="markdown">{text}</p>)}

@@ -1,5 +1,6 @@
 import type { BookshelfCatalog, BookshelfEntry } from '#shared/records/bookshelf';
 import type { DraftRecoveryEntry } from '#shared/records/drafts';
+import type { ReferenceSource } from '#shared/records/reference';
 import type { AppSettings } from '#shared/records/settings';
 import type { CloseCheckRequest } from '#shared/records/window';
 import type {
@@ -102,7 +103,7 @@ export type PromptDialogRequest =
 export interface EvidenceReaderTarget {
   workId: string;
   volumeId: string;
-  source: string;
+  source: ReferenceSource;
   startOrdinal: number;
   endOrdinal: number;
   workTitle?: string;
