@@ -205,7 +205,7 @@ test('what is pressed in the drawer or beside the text gets the keys, not the ch
   expect(await isInText()).toBe(false);
   await press('Alt+b');
   await page.locator('.cm-line').first().click();
-  await page.getByRole('heading', { name: '创作助手' }).click();
+  await page.getByRole('heading', { name: '创作助手', exact: true }).click();
   expect(await isInText()).toBe(false);
   await press('Backspace', 'Space');
   await page.locator('.cm-line').first().click();
