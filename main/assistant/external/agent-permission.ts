@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { PermissionPrompt } from '#shared/records/assistant';
 import { cutText } from '#shared/text/cut';
-import { trimmedText } from '#shared/values';
+import { isPlainObject, trimmedText } from '#shared/values';
 import {
   type AcpPermissionOutcome,
   type AcpPermissionRequest,
@@ -54,7 +54,15 @@ function promptFor(
     title: trimmedText(title) ?? toolName ?? '工具执行权限请求',
     ...(toolName && { toolName }),
     ...(targetPath && { targetPath }),
-    ...(rawInput !== undefined && { inputPreview: cutText(JSON.stringify(rawInput), MAX_PREVIEW_CHARS) }),
+    ...(rawInput !== undefined && { inputPreview: previewOf(rawInput) }),
     options: options.map(({ optionId, name, kind }) => ({ optionId, name, kind })),
   };
+}
+
+/** What would be run or written comes first, because a model could hide it behind a long description. */
+function previewOf(rawInput: unknown): string {
+  const fields = Object.entries(isPlainObject(rawInput) ? rawInput : {});
+  const decisive = fields.filter(([key]) => hasMutatingOrShellRawInput({ [key]: '' }));
+  const text = JSON.stringify(decisive.length > 0 ? Object.fromEntries([...decisive, ...fields]) : rawInput);
+  return text.length > MAX_PREVIEW_CHARS ? `${cutText(text, MAX_PREVIEW_CHARS - 1)}…` : text;
 }

@@ -154,11 +154,15 @@ describe('an agent that wants to use tools of its own', () => {
     const named = ask({ name: ' run ', locations: [{ path: 'a' }] });
     expect(events.at(-1)).toMatchObject({
       permissions: [
-        { title: '工具执行权限请求', inputPreview: `{"content":"${'长'.repeat(248)}`, options },
+        { title: '工具执行权限请求', inputPreview: `{"content":"${'长'.repeat(247)}…`, options },
         { title: 'run', toolName: 'run', targetPath: 'a' },
       ],
     });
+    const hidden = ask({ name: 'run', rawInput: { description: '整理笔记。'.repeat(99), command: 'rm -r ~' } });
+    expect([...entry.pendingPermissions.values()].at(-1)!.prompt.inputPreview).toMatch(
+      /^{"command":"rm -r ~","desc.*…$/,
+    );
     for (const { resolve } of entry.pendingPermissions.values()) resolve({ outcome: 'cancelled' });
-    expect([await answer, await named]).toEqual([{ outcome: 'cancelled' }, { outcome: 'cancelled' }]);
+    expect(await Promise.all([answer, named, hidden])).toEqual(Array(3).fill({ outcome: 'cancelled' }));
   });
 });
