@@ -1,33 +1,46 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { createRoot } from 'react-dom/client';
-import { expect, test, vi } from 'vitest';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BookCard } from '#shared/records/cards';
 import { allSettled, HeldBridge } from '../../tests/held-bridge';
 import { useCardStore } from '../state/card-store';
 import { CardDetailEditorModal } from './card-detail-editor';
 
-test('what was written in a card stays on the screen when it cannot be saved', async () => {
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
-  const bridge = new HeldBridge();
-  useCardStore.setState({ bookId: '.', bookRoot: '/书' });
-  const card: BookCard = {
-    id: 'a',
-    title: '潮汐表',
-    content: '',
-    color: 'blue',
-    tags: ['北礁 灯塔'],
-    origin: { kind: 'manual' },
-    createdAt: '',
-    updatedAt: '',
-  };
-  const close = vi.fn();
-  const root = createRoot(document.body.appendChild(document.createElement('div')));
-  const draft = { title: '潮汐表', content: '初三高潮' };
-  await act(async () =>
-    root.render(<CardDetailEditorModal card={card} initialDraft={draft} onClose={close} onRequestExportToMd={close} />),
-  );
+const card: BookCard = {
+  id: 'a',
+  title: '潮汐表',
+  content: '',
+  color: 'blue',
+  tags: ['北礁 灯塔'],
+  origin: { kind: 'manual' },
+  createdAt: '',
+  updatedAt: '',
+};
+const draft = { title: '潮汐表', content: '初三高潮' };
+const close = vi.fn();
+let bridge: HeldBridge;
+let root: Root;
 
+const show = (shown = card) =>
+  act(async () =>
+    root.render(
+      <CardDetailEditorModal card={shown} initialDraft={draft} onClose={close} onRequestExportToMd={close} />,
+    ),
+  );
+const inputs = () => bridge.waiting('cards:upsert').map(({ input }) => input);
+
+beforeEach(async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  bridge = new HeldBridge();
+  close.mockClear();
+  useCardStore.setState({ bookId: '.', bookRoot: '/书', cards: [card] });
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+  await show();
+});
+afterEach(() => act(async () => root.unmount()));
+
+test('what was written in a card stays on the screen when it cannot be saved', async () => {
   const text = document.querySelector('textarea')!;
   const save = () =>
     act(async () => {
@@ -35,9 +48,6 @@ test('what was written in a card stays on the screen when it cannot be saved', a
       await allSettled();
     });
   await save();
-  expect(bridge.waiting('cards:upsert')).toMatchObject([
-    { input: { id: 'a', content: '初三高潮', tags: ['北礁 灯塔'], mustExist: true } },
-  ]);
   await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
   expect(document.querySelector('[role=alert]')?.textContent).toBe('磁盘已满');
   expect([text.value, close.mock.calls]).toEqual(['初三高潮', []]);
@@ -48,5 +58,17 @@ test('what was written in a card stays on the screen when it cannot be saved', a
     bridge.answer('cards:upsert', { card: saved, collection: { version: 1, updatedAt: '', cards: [saved] } }),
   );
   expect(close).toHaveBeenCalledOnce();
-  act(() => root.unmount());
+});
+
+test('a card that is closed from elsewhere is saved, but only what was edited', async () => {
+  await show({ ...card, title: '助手改的标题', color: 'pink' });
+  await act(async () => root.render(null));
+  expect(inputs()).toEqual([{ id: 'a', content: '初三高潮', mustExist: true }]);
+});
+
+test('what the writer discards is not saved', async () => {
+  const cancel = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '取消')!;
+  await act(async () => cancel.click());
+  await act(async () => root.render(null));
+  expect([close.mock.calls.length, inputs()]).toEqual([1, []]);
 });

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { BoardDocument } from '#shared/records/board';
 import type { BookCard, CardOrigin } from '#shared/records/cards';
 import type { WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
-import { filterCards } from './card-filter';
+import { filterCards, sortCards } from './card-filter';
 import { buildSparklinePath, formatOriginLabel } from './card-origin';
 import { parseTagsInput } from './card-tags';
 import { withoutCard } from './delete-card';
@@ -47,7 +47,7 @@ test('floating cards come first, then those kept on top, then the latest edited'
     card('top', { updatedAt: '1', pinnedTop: true }),
     card('floating', { updatedAt: '0' }),
   ];
-  expect(filterCards(cards, ALL, ['floating']).map(({ id }) => id)).toEqual(['floating', 'top', 'new', 'old']);
+  expect(sortCards(cards, ['floating']).map(({ id }) => id)).toEqual(['floating', 'top', 'new', 'old']);
 });
 
 test.each([
@@ -58,7 +58,7 @@ test.each([
 ])('of the cards %j finds %j', (filter, found) => {
   const origin = { kind: 'doc-whole', relPath: 'a.md' } as const;
   const cards = [card('tagged', { tags: ['lamp'] }), card('blue', { color: 'blue' }), card('whole', { origin })];
-  expect(filterCards(cards, { ...ALL, ...filter }, []).map(({ id }) => id)).toEqual(found);
+  expect(filterCards(cards, { ...ALL, ...filter }).map(({ id }) => id)).toEqual(found);
 });
 
 test('a deleted card leaves every page with the lines that led to it, and nothing else changes', () => {

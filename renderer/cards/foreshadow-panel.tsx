@@ -14,7 +14,7 @@ import { SegmentedTabs } from '../controls/segmented-tabs';
 import { useForeshadowStore } from '../state/foreshadow-store';
 import { openWorkspaceTab } from '../state/tab-bridge';
 import { toBookRelPath, toWorkspaceRelPath } from '../state/workspace-path';
-import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+import { activeBook, resolveBookIdForRelPath, useWorkspaceStore } from '../state/workspace-store';
 
 const LISTS: readonly { status: ForeshadowStatus; label: string; empty: string }[] = [
   {
@@ -87,8 +87,10 @@ function LedgerItem({ item, book }: { item: ForeshadowItem; book: WorkspaceBook 
 
   async function toggle(): Promise<void> {
     const { activeRelPath, snapshot, flashStatus } = getState();
-    const resolver = toBookRelPath(book, snapshot?.mode, activeRelPath ?? '');
-    const resolvedIn = !isResolved && /\.md$/i.test(resolver) ? resolver : undefined;
+    // The document that is open may belong to another book of the vault.
+    const isInBook = activeRelPath !== null && resolveBookIdForRelPath(snapshot, activeRelPath) === book.id;
+    const isResolver = !isResolved && isInBook && /\.md$/i.test(activeRelPath);
+    const resolvedIn = isResolver ? toBookRelPath(book, snapshot?.mode, activeRelPath) : undefined;
     const changed = await toggleStatus(book.id, book.bookRoot, id, isResolved ? 'open' : 'resolved', resolvedIn);
     if (changed) flashStatus(isResolved ? '已重新开启伏笔' : '已标为已回收伏笔');
   }

@@ -103,7 +103,7 @@ test('a line gets a text and dashes, and loses them again', async () => {
   expect(await label.count()).toBe(0);
 });
 
-test('several cards become a frame, a summary and a document, which the summary leads back from', async () => {
+test('several cards become a summary, which leads back to them, and a document', async () => {
   const pane = (await main.locator('.react-flow__pane').boundingBox())!;
   await main.mouse.move(pane.x + 8, pane.y + 8);
   await main.mouse.down();
@@ -113,6 +113,13 @@ test('several cards become a frame, a summary and a document, which the summary 
   expect(await seriousFaults(main)).toEqual([]);
   await button('汇总为新卡片').click();
   await stored(() => card('借火 → 归来')?.origin).toMatchObject({ kind: 'storyline-export' });
+
+  // The summary leads back to the cards that it came from.
+  await button('取消选择').click();
+  await button('卡片').last().click();
+  await main.getByText('已选 2 张卡片').waitFor({ state: 'detached' });
+  await main.locator('.card-box').getByTitle('点击跳转到来源位置').click();
+  await main.getByText('已选 2 张卡片').waitFor();
 
   await pressRight(note('归来'));
   await item('导出为文档 (.md) (2)').click();

@@ -54,6 +54,10 @@ test('a card is written with other panels in between, and becomes a document', a
   expect(cards()).toMatchObject([{ origin: { kind: 'doc-whole', relPath: '大纲/潮汐表.md' } }]);
   expect(await seriousFaults(page)).toEqual([]);
 
+  await page.getByRole('tab', { name: '创作日志' }).click();
+  await page.getByTitle('点击跳转到来源位置').click();
+  await page.getByRole('tab', { name: '潮汐表', selected: true }).waitFor();
+
   await page.getByLabel('卡片更多操作').click();
   await page.getByRole('menuitem', { name: '删除卡片' }).click();
   await button('确认删除').click();
