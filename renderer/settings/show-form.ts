@@ -1,8 +1,17 @@
 /**
- * For the `ref` of a form that opens within a page: brings it into view, with the focus in its first field. Being
- * always the same function, it is called only when the form appears.
+ * For the `ref` of a form that opens within a page: brings it into view, with the focus in its first field. When it
+ * closes, the focus returns to where it was, or to the page's first button if that is gone.
  */
-export function showForm(form: HTMLFormElement | null): void {
-  form?.querySelector('input')?.focus({ preventScroll: true });
-  form?.scrollIntoView({ block: 'start' });
+export function showForm(form: HTMLFormElement) {
+  const page = form.closest('.settings-page');
+  const opener = document.activeElement;
+  form.querySelector<HTMLElement>('input:enabled')?.focus({ preventScroll: true });
+  form.scrollIntoView({ block: 'start' });
+  return () => {
+    requestAnimationFrame(() => {
+      if (document.activeElement !== document.body) return;
+      const isThere = page?.contains(opener);
+      (isThere ? (opener as HTMLElement) : page?.querySelector('button'))?.focus();
+    });
+  };
 }

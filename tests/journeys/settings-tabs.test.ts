@@ -20,6 +20,8 @@ beforeAll(async () => {
   page = await program.mainPage();
   await page.getByTitle('打开《退潮以后》').click();
   await page.locator('.cm-content').waitFor();
+  // The smallest window.
+  await page.setViewportSize({ width: 960, height: 640 });
   await page.getByRole('button', { name: /设置/ }).first().click();
   dialog = page.getByRole('dialog', { name: '创作设置中心' });
 });
@@ -42,6 +44,7 @@ test('a theme is there at once, and every tab can be read by everybody', async (
   })) {
     await openTab(tab);
     await dialog.getByText(text).first().waitFor();
+    expect(await dialog.getByRole('tabpanel').evaluate((body) => body.scrollWidth - body.clientWidth)).toBe(0);
     // The tab's colours fade in.
     await expect.poll(() => seriousFaults(page), { timeout: 10_000 }).toEqual([]);
   }
@@ -111,6 +114,14 @@ test('a folder joins the reference shelf, for one book only', async () => {
 
 test('a connected folder gets a guide at once, and what the writer makes of it is kept', async () => {
   await dialog.getByRole('button', { name: '挂载目录 / SQLite' }).click();
+  await dialog.getByRole('button', { name: '添加并识别适配' }).click();
+  // It stands above the form, which has been scrolled to the top.
+  const refusal = dialog.getByText('请先选择或拖入本地目录或 .sqlite / .db 文件。');
+  const isInView = () =>
+    refusal.evaluate(
+      (note) => note.getBoundingClientRect().top > note.closest('[role=tabpanel]')!.getBoundingClientRect().top,
+    );
+  await expect.poll(isInView).toBe(true);
   await dialog.getByRole('button', { name: '选目录' }).click();
   await expect.poll(() => dialog.getByLabel('本地路径').inputValue()).toContain('海岸地方志');
   await dialog.getByRole('button', { name: '添加并识别适配' }).click();
@@ -133,6 +144,7 @@ test('whatever names the settings opens the tab that it speaks of', async () => 
     await dialog.getByRole('button', { name: '关闭创作设置中心' }).click();
   };
   await dialog.getByRole('button', { name: '关闭创作设置中心' }).click();
+  await page.setViewportSize({ width: 1400, height: 880 });
   await leadsTo(page.getByTitle('打开模型与助手设置中心'), 'API 接口');
   await leadsTo(page.getByTitle('管理外部知识库直连与参考书架'), '知识库');
   await page.getByRole('button', { name: /自由协作/ }).click();

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { Plugs } from '#icon/Plugs';
 import { Plus } from '#icon/Plus';
 import { Trash } from '#icon/Trash';
@@ -19,25 +19,10 @@ export function ApiConnectionsTab() {
   const connections = useSettingsStore((state) => state.apiConnections);
   const isRead = useSettingsStore((state) => state.loadErrors.apiConnections === null);
   const [formOf, setFormOf] = useState<string | null>(null);
-  const opener = useRef<Element>(null);
-  const addButton = useRef<HTMLButtonElement>(null);
   const edited = connections.find(({ id }) => id === formOf);
 
-  function openForm(id: string): void {
-    opener.current = document.activeElement;
-    setFormOf(id);
-  }
-
-  function closeForm(): void {
-    setFormOf(null);
-    requestAnimationFrame(() => {
-      const isThere = opener.current instanceof HTMLElement && opener.current.isConnected;
-      (isThere ? (opener.current as HTMLElement) : addButton.current)?.focus();
-    });
-  }
-
   async function remove(id: string): Promise<void> {
-    if ((await useSettingsStore.getState().deleteApiConnection(id)) && id === formOf) closeForm();
+    if ((await useSettingsStore.getState().deleteApiConnection(id)) && id === formOf) setFormOf(null);
   }
 
   return (
@@ -49,11 +34,10 @@ export function ApiConnectionsTab() {
             <p className="section-note">添加常用模型服务接口后，即可在创作助手与正文扩写中直接选用。</p>
           </div>
           <button
-            ref={addButton}
             type="button"
             className={`button is-small ${formOf || connections.length === 0 ? '' : 'is-primary'}`}
             aria-pressed={formOf === NEW}
-            onClick={() => openForm(NEW)}
+            onClick={() => setFormOf(NEW)}
           >
             <Plus className="icon" />
             添加 API 接口
@@ -67,17 +51,17 @@ export function ApiConnectionsTab() {
                 key={connection.id}
                 connection={connection}
                 isEdited={connection.id === formOf}
-                onEdit={() => openForm(connection.id)}
+                onEdit={() => setFormOf(connection.id)}
                 onDelete={() => remove(connection.id)}
               />
             ))}
           </ul>
         ) : (
-          isRead && !formOf && <Nothing onAdd={() => openForm(NEW)} />
+          isRead && !formOf && <Nothing onAdd={() => setFormOf(NEW)} />
         )}
       </section>
       {(formOf === NEW || edited) && (
-        <ApiConnectionForm key={formOf} edited={edited} onDelete={remove} onClose={closeForm} />
+        <ApiConnectionForm key={formOf} edited={edited} onDelete={remove} onClose={() => setFormOf(null)} />
       )}
     </div>
   );

@@ -1,7 +1,8 @@
-import { type FormEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type FormEvent, type ReactNode, useState } from 'react';
 import type { CliProtocol, CustomCliConfig } from '#shared/records/settings';
 import { FlatSelect } from '../../controls/flat-select';
 import { formatArgTokens, parseEnvLines, splitArgTokens } from '../arg-tokens';
+import { showForm } from '../show-form';
 
 const CLI_PROTOCOL_OPTIONS: { value: CliProtocol; label: string }[] = [
   { value: 'acp-stdio', label: '标准交互模式（推荐）' },
@@ -20,8 +21,6 @@ interface CustomCliEditorProps {
 export function CustomCliEditor({ initial, onSave, onCancel }: CustomCliEditorProps) {
   const [draft, setDraft] = useState(() => draftOf(initial));
   const [isSaving, setSaving] = useState(false);
-  const form = useRef<HTMLFormElement>(null);
-  useEffect(() => void form.current?.scrollIntoView({ block: 'start' }), []);
   const config = configOf(draft);
   const isComplete = Boolean(config.id && config.name && config.command);
 
@@ -47,7 +46,7 @@ export function CustomCliEditor({ initial, onSave, onCancel }: CustomCliEditorPr
   );
 
   return (
-    <form ref={form} className="form is-above" onSubmit={(event) => void save(event)}>
+    <form ref={showForm} className="form is-above" onSubmit={(event) => void save(event)}>
       <header className="form-head">
         <h4>{initial ? `编辑自定义工具：${initial.name}` : '添加自定义 AI 工具'}</h4>
         <p>

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { ArrowsClockwise } from '#icon/ArrowsClockwise';
 import { PencilSimple } from '#icon/PencilSimple';
 import { Plus } from '#icon/Plus';
@@ -76,7 +76,6 @@ const NEW = '__new__';
 function AgentTools() {
   const clis = useSettingsStore((state) => state.clis);
   const [edited, setEdited] = useState<CustomCliConfig | typeof NEW | null>(null);
-  const addButton = useRef<HTMLButtonElement>(null);
   const [isSearching, setSearching] = useState(false);
   const { refreshClis, saveCustomCli } = useSettingsStore.getState();
   async function search(): Promise<void> {
@@ -84,10 +83,6 @@ function AgentTools() {
     await refreshClis(true);
     setSearching(false);
   }
-  const close = () => {
-    setEdited(null);
-    requestAnimationFrame(() => addButton.current?.focus());
-  };
   return (
     <section>
       <header className="group-head">
@@ -106,7 +101,6 @@ function AgentTools() {
           重新检测
         </button>
         <button
-          ref={addButton}
           type="button"
           className={`button is-small ${edited ? '' : 'is-primary'}`}
           aria-pressed={edited === NEW}
@@ -121,7 +115,7 @@ function AgentTools() {
           key={edited === NEW ? NEW : edited.id}
           initial={edited === NEW ? undefined : edited}
           onSave={saveCustomCli}
-          onCancel={close}
+          onCancel={() => setEdited(null)}
         />
       )}
       <Unread list="clis" name="本机 AI 工具" />

@@ -1,16 +1,14 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import { Database } from '#icon/Database';
 import type { KbConnectorInput, KbRootType } from '#shared/records/connectors';
 import { DropZoneBox } from '../../controls/drop-zone';
-import { ErrorNote } from '../../controls/error-note';
-import { SuccessNote } from '../../controls/success-note';
 import { api } from '../../state/bridge';
 import { ExternalServiceConnectorForm, LocalDataConnectorForm } from './add-forms';
 import { KbConnectorCard } from './connector-card';
 import { localInput, NO_LOCAL_DATA, NO_SERVICE, nextService, serviceInput } from './connector-drafts';
 import { useGuides } from './guides';
 import { useOverview } from './overview';
-import { type Book, ListHead } from './source-parts';
+import { type Book, ListHead, Messages } from './source-parts';
 
 type FormTab = 'none' | 'local-data' | 'external-svc';
 
@@ -24,13 +22,7 @@ export function KbConnectorSection({ book }: { book: Book | null }) {
   const [service, setService] = useState(NO_SERVICE);
   const [isSubmitting, setSubmitting] = useState(false);
   const [onboardingId, setOnboardingId] = useState<string | null>(null);
-  const toolbar = useRef<HTMLElement>(null);
   const connectors = pool.overview?.connectors ?? [];
-
-  function closeForm(): void {
-    toolbar.current?.querySelector<HTMLElement>('[aria-pressed=true]')?.focus();
-    setFormTab('none');
-  }
 
   async function handlePickLocal(mode: KbRootType): Promise<void> {
     pool.setError('');
@@ -54,7 +46,7 @@ export function KbConnectorSection({ book }: { book: Book | null }) {
     if (!added) return;
     pool.show(added.overview);
     clearForm();
-    closeForm();
+    setFormTab('none');
     await runOnboard(added.connector.id, added.connector.name);
   }
 
@@ -94,7 +86,7 @@ export function KbConnectorSection({ book }: { book: Book | null }) {
 
   return (
     <section>
-      <header className="group-head" ref={toolbar}>
+      <header className="group-head">
         <div>
           <h3 className="section-title">外部知识库直连</h3>
           <p className="section-note">
@@ -105,8 +97,7 @@ export function KbConnectorSection({ book }: { book: Book | null }) {
         {toggle('local-data', '挂载目录 / SQLite')}
         {toggle('external-svc', '连接外部 MCP / HTTP')}
       </header>
-      <SuccessNote>{pool.status}</SuccessNote>
-      <ErrorNote>{pool.error}</ErrorNote>
+      <Messages of={pool} />
       {formTab === 'local-data' && (
         <LocalDataConnectorForm
           draft={local}
@@ -115,7 +106,7 @@ export function KbConnectorSection({ book }: { book: Book | null }) {
           onPick={(mode) => void handlePickLocal(mode)}
           onMissingPaths={() => pool.setError('当前拖拽未提供本地文件路径，请点击「选目录」或「选数据库」按钮。')}
           onSubmit={() => void handleAddLocal()}
-          onCancel={closeForm}
+          onCancel={() => setFormTab('none')}
         />
       )}
       {formTab === 'external-svc' && (
@@ -124,7 +115,7 @@ export function KbConnectorSection({ book }: { book: Book | null }) {
           onChange={setService}
           isSubmitting={isSubmitting}
           onSubmit={() => void add(serviceInput(service), () => setService(nextService))}
-          onCancel={closeForm}
+          onCancel={() => setFormTab('none')}
         />
       )}
       <ListHead title="已接入连接器" count={connectors.length} of={pool} />

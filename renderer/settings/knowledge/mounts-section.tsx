@@ -6,14 +6,12 @@ import { Trash } from '#icon/Trash';
 import { TrayArrowDown } from '#icon/TrayArrowDown';
 import type { KbMountStatus, KbOverview, KbSyncProgress } from '#shared/records/knowledge';
 import { DropZoneBox } from '../../controls/drop-zone';
-import { ErrorNote } from '../../controls/error-note';
 import { IconButton } from '../../controls/icon-button';
 import { PathToken } from '../../controls/path-token';
 import { ProgressBar } from '../../controls/progress-bar';
-import { SuccessNote } from '../../controls/success-note';
 import { api } from '../../state/bridge';
 import { type Overview, useOverview } from './overview';
-import { type Book, Facts, ListHead, localTime, Scope } from './source-parts';
+import { type Book, Facts, ListHead, localTime, Messages, Scope } from './source-parts';
 
 /** The folders on the writer's disk that can be searched while writing. */
 export function MountsSection({ book }: { book: Book | null }) {
@@ -94,8 +92,7 @@ export function MountsSection({ book }: { book: Book | null }) {
         {overview &&
           ` 当前共 ${overview.totalDocs} 份（技巧/卡片 ${overview.totalNotes} · 长篇 ${overview.totalLongWorks}）。`}
       </p>
-      <SuccessNote>{shelf.status}</SuccessNote>
-      <ErrorNote>{shelf.error}</ErrorNote>
+      <Messages of={shelf} />
       <ListHead title="已挂载参考书架目录" count={mounts.length} of={shelf} />
       {mounts.length > 0 ? (
         <>

@@ -1,4 +1,6 @@
 import type { BookEnablement } from '#shared/records/knowledge';
+import { ErrorNote } from '../../controls/error-note';
+import { SuccessNote } from '../../controls/success-note';
 import { SwitchToggle } from '../../controls/switches';
 import { BookChoice } from '../book-choice';
 import type { Overview } from './overview';
@@ -41,6 +43,18 @@ export function Scope({ source, book, onDefaultChange, onBookChange }: ScopeProp
 export const DefaultSwitch = (props: { checked: boolean; onChange(on: boolean): void }) => (
   <SwitchToggle size="sm" label="新书默认自动挂载（可选）" {...props} />
 );
+
+/** What came of the last request. An error comes into view, because what it is about may stand far below. */
+export const Messages = ({ of: { status, error } }: { of: Pick<Overview<unknown>, 'status' | 'error'> }) => (
+  <>
+    <SuccessNote>{status}</SuccessNote>
+    <ErrorNote key={error} ref={bringIntoView}>
+      {error}
+    </ErrorNote>
+  </>
+);
+
+const bringIntoView = (note: HTMLParagraphElement | null) => note?.scrollIntoView({ block: 'nearest' });
 
 interface ListHeadProps {
   title: string;

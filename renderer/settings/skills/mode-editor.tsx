@@ -1,8 +1,9 @@
 import './mode-editor.css';
-import { type FormEvent, useEffect, useRef, useState } from 'react';
+import { type FormEvent, useState } from 'react';
 import type { ModeSpec, SaveModePayload } from '#shared/records/assistant';
 import { ASSISTANT_MODE_ICON_OPTIONS, AssistantModeIconGlyph } from '../../assistant/mode-icons';
 import { useSettingsStore } from '../../state/settings-store';
+import { showForm } from '../show-form';
 
 const MAX_STARTERS = 3;
 
@@ -23,8 +24,6 @@ export function ModeEditor({ title, mode, onSave, onCancel }: ModeEditorProps) {
   const [starters, setStarters] = useState((mode?.starterPrompts ?? []).slice(0, MAX_STARTERS).join('\n'));
   const [isSaving, setSaving] = useState(false);
   const skills = useSettingsStore((state) => state.skillsOverview?.skills ?? NO_SKILLS);
-  const form = useRef<HTMLFormElement>(null);
-  useEffect(() => void form.current?.scrollIntoView({ block: 'nearest' }), []);
   const isComplete = name.trim() !== '' && roleDirective.trim() !== '';
 
   async function handleSave(event: FormEvent): Promise<void> {
@@ -52,7 +51,7 @@ export function ModeEditor({ title, mode, onSave, onCancel }: ModeEditorProps) {
     setBoundSkillIds((ids) => (isBound ? [...new Set([...ids, id])] : ids.filter((other) => other !== id)));
 
   return (
-    <form ref={form} className="form is-above" onSubmit={(event) => void handleSave(event)}>
+    <form ref={showForm} className="form is-above" onSubmit={(event) => void handleSave(event)}>
       <header className="form-head">
         <h4>{title}</h4>
       </header>
