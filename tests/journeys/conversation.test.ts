@@ -59,7 +59,7 @@ test('the next question is typed while an answer streams, and stays when it ends
   const [rest, release] = held();
   model.script.push({ thinking: '他为什么不上塔？', text: ['他不是不肯，', '是**上不去**。'], hold: rest });
   await ask('温伯为什么不上塔？');
-  await page.getByText('是上不去。').waitFor();
+  await replies().getByText('是上不去。').waitFor();
   expect(await field().inputValue()).toBe('');
   await page.keyboard.type('那阿葵呢？');
   await page.keyboard.press('Enter');
@@ -73,23 +73,120 @@ test('the next question is typed while an answer streams, and stays when it ends
   expect(await seriousFaults(page)).toEqual([]);
 });
 
-test('popups', async () => {
+test('a stopped answer keeps what was written, and the next one comes from another model that knows of it', async () => {
   await field().fill('');
-  await page.keyboard.type('/');
-  await shot('slash');
-  await page.keyboard.press('Escape');
-  await field().fill('');
-  await page.keyboard.type('看看 @温');
+  model.script.push({ text: ['塔里有一百零七级台阶，'], hold: new Promise(() => {}) });
+  await ask('数一数台阶');
+  await replies().getByText('塔里有一百零七级台阶，').waitFor();
+  await button('停止生成').click();
+  await replies().getByText('[已中断').waitFor();
+  expect(model.chats.at(-1)!.aborted).toBe(true);
+  await button('关闭助手错误提示').click();
+
+  await page.getByRole('combobox', { name: '助手模型' }).click();
+  await page.getByRole('option', { name: 'stub-small' }).click();
+  await page.getByText(/^已切换至 .*stub-small.* · 发送消息将自动交接前序上下文$/).waitFor();
+  await shot('handoff');
+  model.script.push({ text: '接着数。' });
+  await ask('接着数');
+  await replies().getByText('接着数。').waitFor();
+  await page.getByTitle('点击查看交接摘要').click();
+  await shot('handed-over');
+  expect(model.chats.at(-1)!.body).toMatchObject({ model: 'stub-small' });
+  expect(JSON.stringify(model.chats.at(-1)!.body)).toContain('一百零七级');
+  expect(await page.getByText('待交接上下文').count()).toBe(0);
+  expect(await seriousFaults(page)).toEqual([]);
+});
+
+test('an input method chooses its words in the question, and a file and a command are picked by keys', async () => {
+  const session = await page.context().newCDPSession(page);
+  await field().click();
+  for (const text of ['w', 'wen', '温']) {
+    await session.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  }
+  // The key that takes the word: the input method keeps it, and the page hears only of "Process".
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 229 });
+  await session.send('Input.insertText', { text: '温' });
+  expect(await field().inputValue()).toBe('温');
+  const asked = model.chats.length;
+
+  await page.keyboard.type('伯见过 @');
+  await page.getByRole('listbox', { name: '引用本书文件' }).waitFor();
   await shot('mention');
+  await page.keyboard.type('温');
   await page.keyboard.press('Tab');
-  expect(await field().inputValue()).toBe('看看 @人物/温伯.md ');
-  await page.getByTitle('创作模式').click();
-  await shot('modes');
-  await page.keyboard.press('Escape');
+  await page.keyboard.type('吗');
+  expect(await field().inputValue()).toBe('温伯见过 @人物/温伯.md 吗');
+  expect(model.chats).toHaveLength(asked);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => JSON.stringify(model.chats.at(-1)!.body)).toContain('守灯塔的老人');
+  await page.getByText('@人物/温伯.md', { exact: true }).waitFor();
+  await button('发送消息').waitFor();
+
+  await page.keyboard.type('/st');
+  await page.getByRole('listbox', { name: '斜杠指令菜单' }).waitFor();
+  await shot('slash');
+  expect(await seriousFaults(page)).toEqual([]);
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  await page.getByText('系统状态').waitFor();
+  expect(await field().inputValue()).toBe('');
+});
+
+test('with the permission of the writer the assistant changes a chapter, and the change is taken back', async () => {
+  await button('新建对话线程').click();
+  await page.getByText('默认不直接修改正文。').waitFor();
   await button('正文只读').click();
   await shot('permit');
-  await button('取消').click();
-  await page.getByTitle('点击勾选当前作品挂载').click();
-  await shot('knowledge');
-  await page.keyboard.press('Escape');
+  expect(await seriousFaults(page)).toEqual([]);
+  await button('确认开启编辑正文').click();
+  await button('允许改正文').waitFor();
+
+  const args = { path: '正文/第12章 借灯.md', target: '看一眼', replacement: '看一看' };
+  model.script.push({ toolCalls: [{ name: 'book_patch_file', args }] }, { text: '改好了。' });
+  await page.locator('.cm-content').click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('灯灭了。');
+  await ask('改一个字');
+  await replies().getByText('改好了。').waitFor();
+  await shot('changed');
+  expect(program.read(CHAPTER)).toContain('看一看。”\n灯灭了。');
+  await button('撤回').click();
+  await expect.poll(() => program.read(CHAPTER)).toContain('看一眼。”\n灯灭了。');
+  await button('允许改正文').click();
+  await button('正文只读').waitFor();
+});
+
+test('what a model writes is text, whatever it holds', async () => {
+  const text =
+    '<img src=x onerror="document.title=1"> [网页](https://a.test) ![图](https://a.test/b.png)\n\n| 日子 | 低潮 |\n| - | - |\n| 初三 | 03:26 |\n\n1. 一\n2. 二\n\n```\n代码\n```';
+  model.script.push({ text });
+  await ask('画一张表');
+  await replies().getByText('<img src=x').waitFor();
+  await shot('markdown');
+  const shown = replies().last();
+  expect(await shown.locator('img').count()).toBe(0);
+  expect(await shown.locator('a').first().getAttribute('target')).toBe('_blank');
+  expect(await shown.locator('td').allTextContents()).toEqual(['初三', '03:26']);
+});
+
+test('whoever reads further up is left there while an answer comes', async () => {
+  const [rest, release] = held();
+  model.script.push({ text: ['第一行\n\n'.repeat(60), '最后一行'], delay: 300, hold: rest });
+  await ask('写长一点');
+  await page.getByText('第一行').first().waitFor();
+  const list = page.locator('.timeline');
+  await list.hover();
+  await page.mouse.wheel(0, -600);
+  await button('回到最新').waitFor();
+  const top = await list.evaluate((element) => element.scrollTop);
+  await replies().getByText('最后一行').waitFor();
+  expect(await list.evaluate((element) => element.scrollTop)).toBe(top);
+  await shot('scrolled');
+  await button('回到最新').click();
+  await expect
+    .poll(() => list.evaluate((each) => each.scrollHeight - each.scrollTop - each.clientHeight))
+    .toBeLessThan(2);
+  release();
+  await button('发送消息').waitFor();
 });

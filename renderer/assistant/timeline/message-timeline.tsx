@@ -4,6 +4,7 @@ import { ArrowDown } from '#icon/ArrowDown';
 import type { BookRuntimeState } from '#shared/records/assistant';
 import { useCopied } from '../../controls/copied';
 import { PermissionPromptCard } from '../cards/permission-prompt-card';
+import { AnnouncedReply } from './announced-reply';
 import { liveReply, useMessageKeys } from './live-reply';
 import { Message } from './message';
 import { Welcome } from './welcome';
@@ -73,6 +74,7 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
           <PermissionPromptCard key={prompt.id} prompt={prompt} onRespond={onRespondPermission} />
         ))}
       </div>
+      <AnnouncedReply {...runtime} />
       {offersLatest && (
         <button type="button" className="button timeline-latest" onClick={showLatest}>
           <ArrowDown className="icon" />
