@@ -73,7 +73,7 @@ export function ChannelTargetControls({ slot, compact = false, disabled = false 
           <div className="target-model">
             <FlatSelect
               ariaLabel={`${name}模型`}
-              value={model}
+              value={choice.isUnconfigured ? '' : model}
               options={choice.models}
               compact={compact}
               disabled={disabled || choice.isUnconfigured}

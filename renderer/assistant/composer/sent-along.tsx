@@ -1,5 +1,6 @@
 import { FileText } from '#icon/FileText';
 import { Quotes } from '#icon/Quotes';
+import { Trash } from '#icon/Trash';
 import { X } from '#icon/X';
 import { fileNameOf, stripDocExtension } from '#shared/document-file';
 import { IconButton } from '../../controls/icon-button';
@@ -59,7 +60,7 @@ export function AttachmentChips({ includeActiveDoc, onIncludeActiveDoc }: Attach
           </button>
         </span>
       ))}
-      {attachments.length > 1 && <IconButton icon={X} title="清空全部选区附件" onClick={clearAttachments} />}
+      {attachments.length > 1 && <IconButton icon={Trash} title="清空全部选区附件" onClick={clearAttachments} />}
     </div>
   );
 }

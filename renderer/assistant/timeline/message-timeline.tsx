@@ -1,5 +1,5 @@
 import './timeline.css';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { ArrowDown } from '#icon/ArrowDown';
 import type { BookRuntimeState } from '#shared/records/assistant';
 import { useCopied } from '../../controls/copied';
@@ -24,14 +24,23 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
   const { messages } = activeThread;
   const list = useRef<HTMLDivElement>(null);
   const isNearEnd = useRef(true);
+  /** The list is on its way to the end, by itself. */
+  const isReturning = useRef(false);
   const [offersLatest, setOffersLatest] = useState(false);
   const { copiedId, copy } = useCopied();
+  const isEmpty = messages.length === 0 && !busy;
   const keyOf = useMessageKeys(runtime);
 
   function noteScroll(): void {
+    if (isReturning.current) return;
     const { scrollHeight, scrollTop, clientHeight } = list.current!;
     isNearEnd.current = scrollHeight - scrollTop - clientHeight < 80;
     setOffersLatest(!isNearEnd.current && scrollHeight > clientHeight + 60);
+  }
+
+  function endScroll(): void {
+    isReturning.current = false;
+    noteScroll();
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only new content moves the view, not a card that unfolds.
@@ -48,17 +57,27 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
     permissions.length,
   ]);
 
+  // The composer grows with the question, and windows change their size.
+  useEffect(() => {
+    if (!list.current) return;
+    const observer = new ResizeObserver(([entry]) => {
+      if (isNearEnd.current) entry!.target.scrollTop = entry!.target.scrollHeight;
+    });
+    observer.observe(list.current);
+    return () => observer.disconnect();
+  }, [isEmpty]);
+
   const showLatest = () => {
+    isReturning.current = true;
     isNearEnd.current = true;
     setOffersLatest(false);
     list.current!.scrollTo({ top: list.current!.scrollHeight, behavior: 'smooth' });
   };
 
-  if (messages.length === 0 && !busy)
-    return <Welcome runtime={runtime} onSelectStarterPrompt={onSelectStarterPrompt} />;
+  if (isEmpty) return <Welcome runtime={runtime} onSelectStarterPrompt={onSelectStarterPrompt} />;
   return (
     <div className="conversation">
-      <div className="timeline" ref={list} onScroll={noteScroll}>
+      <div className="timeline" ref={list} onScroll={noteScroll} onScrollEnd={endScroll}>
         {(busy ? [...messages, liveReply(runtime)] : messages).map((message, at) => (
           <Message
             key={keyOf(message)}

@@ -102,7 +102,7 @@ function Reply(props: MessageProps) {
   const isParsed = useLater(props.isRecent);
   const { text, thought = '', toolSteps = [], referenceSearch, kbCitations } = message;
   return (
-    <article className={`reply ${streaming ? 'is-live' : ''}`}>
+    <article className="reply">
       {(streaming || thought.trim() || toolSteps.length > 0) && (
         <ThinkingBlock thought={thought} steps={toolSteps} activity={activity} streaming={streaming} />
       )}
