@@ -23,11 +23,14 @@ const bench: Bench = async () => {
     model.fallback = () => ({ text: ANSWER });
     await talk(page, model.baseUrl);
 
+    const work = await meterWork(page, 'TaskDuration');
     const opened: number[] = [];
     for (let run = 0; run < 5; run++) {
       await page.getByRole('button', { name: '卡片', exact: true }).click();
       await page.getByLabel('随书卡片盒').waitFor();
-      opened.push(await page.evaluate(openConversation));
+      const before = await work();
+      await page.evaluate(openConversation);
+      opened.push((await work()) - before);
     }
 
     const scripts = await meterWork(page, 'ScriptDuration');
@@ -36,7 +39,6 @@ const bench: Bench = async () => {
     for (let key = 0; key < KEYS; key++) await page.keyboard.press('a', { delay: 20 });
     const keyMs = ((await scripts()) - beforeKeys) / KEYS;
 
-    const work = await meterWork(page, 'TaskDuration');
     // By now the earlier messages have been parsed.
     await setTimeout(2000);
     const pieces = await page.evaluateHandle(watchPieces, LONG_ANSWER.join('').length);
@@ -51,7 +53,7 @@ const bench: Bench = async () => {
     release();
 
     return [
-      { what: 'open a conversation of 300 long messages', ms: median(opened), ...limit(200) },
+      { what: 'work to open a conversation of 300 long messages', ms: median(opened), ...limit(200) },
       { what: 'scripts for a key in the next question', ms: keyMs, ...limit(8) },
       {
         what: 'work for a piece of an answer of 100,000 characters',
@@ -101,11 +103,10 @@ function watchPieces(length: number) {
   return { first, last };
 }
 
-/** Resolves to the milliseconds until the conversation is painted. */
+/** Resolves when the conversation has been painted. */
 const openConversation = () =>
-  new Promise<number>((resolve) => {
-    const start = performance.now();
-    const painted = () => requestAnimationFrame(() => window.setTimeout(() => resolve(performance.now() - start)));
+  new Promise<void>((resolve) => {
+    const painted = () => requestAnimationFrame(() => window.setTimeout(resolve));
     const look = () => (document.querySelector('.timeline') ? painted() : requestAnimationFrame(look));
     document.querySelector<HTMLElement>('.rail-button[title="AI 创作助手"]')!.click();
     look();

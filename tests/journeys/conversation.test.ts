@@ -56,6 +56,11 @@ afterAll(async () => {
 
 test('the next question is typed while an answer streams, and stays when it ends', async () => {
   await shot('empty');
+  const heard = await page.evaluateHandle(() => {
+    const heard: string[] = [];
+    Object.assign(document, { ariaNotify: (text: string) => heard.push(text) });
+    return heard;
+  });
   const [rest, release] = held();
   model.script.push({ thinking: '他为什么不上塔？', text: ['他不是不肯，', '是**上不去**。'], hold: rest });
   await ask('温伯为什么不上塔？');
@@ -69,6 +74,7 @@ test('the next question is typed while an answer streams, and stays when it ends
   await shot('answered');
   expect(await field().inputValue()).toBe('那阿葵呢？');
   expect(await replies().count()).toBe(1);
+  expect(await heard.jsonValue()).toEqual(['他不是不肯，是上不去。']);
   expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('消息');
   expect(await seriousFaults(page)).toEqual([]);
 });

@@ -4,9 +4,9 @@ import { ArrowDown } from '#icon/ArrowDown';
 import type { BookRuntimeState } from '#shared/records/assistant';
 import { useCopied } from '../../controls/copied';
 import { PermissionPromptCard } from '../cards/permission-prompt-card';
-import { AnnouncedReply } from './announced-reply';
 import { liveReply, useMessageKeys } from './live-reply';
 import { Message } from './message';
+import { useAnnouncedReplies } from './new-replies';
 import { Welcome } from './welcome';
 
 /** So many messages fill more than any window. */
@@ -30,6 +30,7 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
   const { copiedId, copy } = useCopied();
   const isEmpty = messages.length === 0 && !busy;
   const keyOf = useMessageKeys(runtime);
+  useAnnouncedReplies(runtime);
 
   function noteScroll(): void {
     if (isReturning.current) return;
@@ -93,7 +94,6 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
           <PermissionPromptCard key={prompt.id} prompt={prompt} onRespond={onRespondPermission} />
         ))}
       </div>
-      <AnnouncedReply {...runtime} />
       {offersLatest && (
         <button type="button" className="button timeline-latest" onClick={showLatest}>
           <ArrowDown className="icon" />
