@@ -44,10 +44,28 @@ test('a note under the pointer is described, and opens when it is pressed', asyn
   await hoverNote();
   expect(await main.locator('.graph-card').innerText()).toMatch(/人物\s*温伯\s*关联 0\s*守灯塔的老人。/);
   expect(await seriousFaults(main)).toEqual([]);
+  expect(await looks()).toBeGreaterThan(0);
   await main.mouse.down();
   await main.mouse.up();
   await main.locator('.cm-content', { hasText: '守灯塔的老人' }).waitFor();
+  // Behind another tab it rests.
+  await expect.poll(looks).toBe(0);
 });
+
+/** How often the graph looks in ten frames what is under the pointer. */
+const looks = () =>
+  main.evaluate(async () => {
+    const context = CanvasRenderingContext2D.prototype;
+    const { getImageData } = context;
+    let count = 0;
+    context.getImageData = function (...args: Parameters<typeof getImageData>) {
+      count++;
+      return getImageData.apply(this, args);
+    };
+    for (let frame = 0; frame < 10; frame++) await new Promise(requestAnimationFrame);
+    context.getImageData = getImageData;
+    return count;
+  });
 
 test('the graph of hundreds of notes lets the writer search while it settles', async () => {
   const name = (at: number) => `渔民${at}`;
