@@ -1,6 +1,6 @@
 /**
- * Answers of the back end may come late. Whoever asks takes one of these questions along
- * and puts it after every wait: does the answer still belong to what the window shows?
+ * Answers of the back end may come late. Before you wait for one, call `sameWorkspace` or `sameBuffer`. After every
+ * `await`, the function they return tells whether the answer still belongs to what the window shows.
  */
 import type { GetState } from './slice';
 
@@ -10,21 +10,21 @@ const onNewEpoch: (() => void)[] = [];
 
 export const getWorkspaceEpoch = () => workspaceEpoch;
 
-/** Runs whenever the set of open documents is thrown away: every answer under way is then void. */
+/** Begins a new epoch, because all open documents are closed at once. Answers that arrive later are ignored. */
 export function bumpWorkspaceEpoch(): void {
   workspaceEpoch += 1;
   generations.clear();
   for (const forget of onNewEpoch) forget();
 }
 
-/** For state kept per document beside the store, which an epoch's end empties. */
+/** Returns a map for facts about single documents that are not in the store. Each new epoch empties it. */
 export function untilNewEpoch<V>(): Map<string, V> {
   const map = new Map<string, V>();
   onNewEpoch.push(() => map.clear());
   return map;
 }
 
-/** A document's generation changes when its buffer is loaded anew, closed, renamed or deleted. */
+/** The generation of a document changes when the document is loaded again, closed, renamed or deleted. */
 export const getBufferGen = (relPath: string) => generations.get(relPath) ?? 0;
 
 export function bumpBufferGen(relPath: string): number {
@@ -33,12 +33,14 @@ export function bumpBufferGen(relPath: string): number {
   return next;
 }
 
+/** Returns a function that tells whether the workspace of this moment is still open. */
 export function sameWorkspace(get: GetState): () => boolean {
   const epoch = workspaceEpoch;
   const root = get().snapshot?.workspaceRoot;
   return () => epoch === workspaceEpoch && root === get().snapshot?.workspaceRoot;
 }
 
+/** Returns a function that tells whether the document is still open and was not loaded again since. */
 export function sameBuffer(get: GetState, relPath: string): () => boolean {
   const here = sameWorkspace(get);
   const generation = getBufferGen(relPath);

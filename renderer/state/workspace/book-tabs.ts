@@ -6,11 +6,14 @@ import type { WorkspaceTransitions } from './transitions';
 import { findFirstChapterRelPath, resolveBookIdForRelPath } from './tree';
 import type { BookTab, BookTabActions, UnsavedAction } from './types';
 
-/** Each asks nobody but for what was typed while it waited; the prompt for unsaved work runs them too. */
+/**
+ * These don't ask about unsaved text, except for what was typed while they were waiting. The dialog for unsaved text
+ * calls them when the writer has decided.
+ */
 export interface BookTabTransitions {
   performOpenBookshelfBook(entry: BookshelfEntry): Promise<boolean>;
   performSwitchBookTab(bookRoot: string): Promise<boolean>;
-  /** `abandon`: unsaved text goes with the book, whose folder may be gone already. */
+  /** With `abandon`, unsaved text is thrown away: the folder of the book may already be gone. */
   performCloseBookTab(bookRoot: string, options?: { abandon: boolean }): Promise<void>;
   performCloseBookToHome(): Promise<void>;
 }
@@ -57,7 +60,7 @@ export function createBookTabTransitions(
       if (!isOpenBook(get, bookRoot)) return set({ openBookTabs: remaining });
       if (abandon) set({ openFiles: {} });
 
-      // The tab that takes the place comes forward; a book whose folder is gone is passed over.
+      // Shows the book whose tab takes the place of the closed one. A book whose folder is gone is skipped.
       for (let candidates = remaining; candidates.length > 0; ) {
         const next = (closed >= 0 ? candidates[closed] : undefined) ?? candidates.at(-1)!;
         if (await performSwitchBookTab(next.bookRoot)) return set({ openBookTabs: candidates });
@@ -122,7 +125,7 @@ const entryTab = ({ bookRoot, title, coverColorIndex }: BookshelfEntry): BookTab
 
 const isOpenBook = (get: GetState, bookRoot: string) => samePathHere(bookRoot, get().snapshot?.workspaceRoot);
 
-/** Records the tab of the open workspace's book and shows the book with one of its documents. */
+/** Adds or updates the tab of the book that is open now, and shows the book with one of its documents. */
 async function showBook(set: SetState, get: GetState, tab: Partial<BookTab> & { bookRoot: string }): Promise<void> {
   const { snapshot, openBookTabs } = get();
   if (!snapshot) return;

@@ -1,8 +1,9 @@
 let last: Promise<unknown> | undefined;
 
 /**
- * Until a rename or deletion is answered nobody here knows by which name the disk has a document, or whether
- * it has it at all. So they happen one after the other, and what is to be read or saved meanwhile waits.
+ * Runs a renaming or deletion after those that have already begun. Until the back end has answered, this window doesn't
+ * know under which name a document is on the disk, or whether it still exists. So reading and saving wait with
+ * `untilMoved`.
  */
 export function whileMoving<T>(move: () => Promise<T>): Promise<T> {
   const moved = last ? last.then(move) : move();
@@ -15,5 +16,8 @@ export function whileMoving<T>(move: () => Promise<T>): Promise<T> {
   return moved;
 }
 
-/** Settles when all of them were answered and followed; undefined while there is none. */
+/**
+ * Settles when all renamings and deletions are finished and the store knows the new names; undefined when there are
+ * none.
+ */
 export const untilMoved = (): Promise<unknown> | undefined => last?.then(untilMoved);

@@ -8,13 +8,14 @@ type OpenFiles = Record<string, OpenFileBuffer>;
 interface ShiftedBuffers {
   openFiles: OpenFiles;
   activeRelPath: string | null;
-  /** Where unsaved text went whose document's place was taken by a renamed one. */
+  /** The new paths of documents with unsaved text whose own path was taken by a renamed document. */
   preservedDraftPaths: string[];
 }
 
 /**
- * Lets open documents follow renames. A document that another one displaced is dropped when it is
- * clean; unsaved text is kept under a free name, which `onDisk` helps to find.
+ * Gives open documents their new paths after a renaming. When a renamed document takes the path of another open one,
+ * that one is closed, or keeps its unsaved text under a free name. A name is free when no open document has it and it
+ * is not in `onDisk`.
  */
 export function shiftOpenBuffersBatch(
   openFiles: OpenFiles,

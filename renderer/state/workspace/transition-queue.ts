@@ -1,11 +1,11 @@
 /**
- * Opening, switching and closing workspaces happens one at a time. A step that was overtaken by a
- * newer one gives up at its next question.
+ * Workspaces are opened, switched and closed one after the other. When the writer has already asked for another one, a
+ * running step notices it with `isStale` and gives up.
  */
 let newest = 0;
 let tail: Promise<unknown> = Promise.resolve();
 
-/** `step` is told how to ask whether a newer transition has been asked for. */
+/** `step` gets a function that tells whether a newer step is waiting. */
 export function enqueueRendererTransition<T>(step: (isStale: () => boolean) => Promise<T>): Promise<T> {
   const mine = ++newest;
   const result = tail.then(() => step(() => mine !== newest));

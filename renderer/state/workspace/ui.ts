@@ -8,18 +8,21 @@ import type { RightRailTab, WorkspaceFields, WorkspaceUiActions } from './types'
 const LEFT_SIDEBAR_MIN_WIDTH_PX = 180;
 const STATUS_MS = 3200;
 
-/** The shelf covers the open documents, and so does a board that fills the workbench. */
+/** Whether the open documents can be seen: neither the bookshelf nor a maximized board covers them. */
 export const areTextsInView = (state: WorkspaceFields) =>
   state.viewMode === 'workbench' && (state.focusMode || !(state.bottomDrawerOpen && state.bottomDrawerMaximized));
 
-/** What the workbench shows around the text. */
+/** The panels and dialogs around the text, and the search. */
 export function createWorkspaceUiActions(set: SetState, get: GetState): WorkspaceUiActions {
   const newestSearch = newestOnly();
   const newestDocument = newestOnly();
   let statusTimer: ReturnType<typeof setTimeout> | undefined;
   const viewport = () => globalThis.innerWidth || DEFAULT_VIEWPORT_PX;
 
-  /** Loads a document to show beside the text; false when by then another one was asked for in that place. */
+  /**
+   * Loads a document to show beside the text. Resolves to false when another one was requested for that place
+   * meanwhile.
+   */
   async function loadFor(place: 'dialog' | 'compare', relPath: string | null): Promise<boolean> {
     const isNewest = newestDocument(place);
     const isHere = sameWorkspace(get);

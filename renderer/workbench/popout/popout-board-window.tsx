@@ -14,8 +14,8 @@ import { WorkspacePromptModal } from '../dialogs/prompt-modal';
 import { BoardDrawerPanel, BoardPageTabs } from '../slots';
 
 /**
- * The page of a window that shows a book's board. Its workspace holds that one book; which page of the board
- * it shows is its own choice. It has nothing to ask about when it closes: the board is stored as it is edited.
+ * A window of its own for the board of one book. It can show another page of the board than the main window. When it
+ * closes, it has nothing to ask, because every change of the board is saved at once.
  */
 export function PopoutBoardWindow({ initialPageId }: { initialPageId?: string }) {
   const popoutPageId = useBoardStore((state) => state.popoutPageId) ?? initialPageId;
@@ -71,7 +71,7 @@ function Status() {
   );
 }
 
-/** The board saves each change at once. */
+/** What `answerCloseCheck` wants to know. Every change of the board is saved at once, so nothing is unsaved. */
 const OPEN_WORK = {
   untilSaved: async () => {},
   askAboutUnsavedText: () => false,
@@ -101,7 +101,7 @@ function followWorkspace(events: WorkspaceChangeEvent[]): void {
   followBookFiles(events, true);
 }
 
-/** In a vault a book is known by the name of its folder. */
+/** In a vault the id of a book is the name of its folder, so a renamed book has a new id. */
 function followRename({ pairs }: EntriesRenamed): void {
   const { activeBookId, setActiveBook, refreshWorkspace } = useWorkspaceStore.getState();
   const renamed = pairs.find(({ from }) => from === activeBookId);
