@@ -1,10 +1,11 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
+import { rmSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { lastingFolder } from '../../tests/temporary-folder';
 import { type FolderName, systemFolder } from './folders';
 
-const settings = mkdtempSync(join(tmpdir(), 'settings-'));
+const settings = lastingFolder();
 writeFileSync(
   join(settings, 'user-dirs.dirs'),
   '# written by the desktop\nXDG_DOCUMENTS_DIR="$HOME/我的 \\"文档\\""\n',

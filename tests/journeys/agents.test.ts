@@ -1,11 +1,11 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { installAgent, type Scenario } from '../agents/install';
+import { lastingFolder } from '../temporary-folder';
 import { Program, type ProgramOptions } from './harness';
 
-const tools = mkdtempSync(join(tmpdir(), 'quilvane-tools-'));
+const tools = lastingFolder();
 let program: Program;
 const start = (given: ProgramOptions) => {
   const env = { PATH: `${tools}:${process.env.PATH}`, OPENAI_API_KEY: 'a', CLAUDE_CODE_OAUTH_TOKEN: 'b' };

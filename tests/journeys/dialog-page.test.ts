@@ -1,5 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
@@ -7,13 +6,14 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { findBrowser } from '../../host/browser/find';
 import { ownDialogs } from '../../host/system/dialogs/own';
 import type { PathQuestion } from '../../host/system/dialogs/way';
+import { lastingFolder } from '../temporary-folder';
 
 let browser: Browser;
 let folder: string;
 
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: findBrowser()! });
-  folder = mkdtempSync(join(tmpdir(), 'picker-'));
+  folder = lastingFolder();
   for (const name of ['第10卷', '第2卷']) mkdirSync(join(folder, name));
   for (const name of ['a.txt', 'B.TXT', 'c.png', '.hidden.txt', '<b>.txt']) writeFileSync(join(folder, name), '');
 });

@@ -1,13 +1,13 @@
-import { mkdtempSync, readFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { lastingFolder } from '../temporary-folder';
 import { Program } from './harness';
 
 let program: Program;
 let target: string;
 beforeAll(() => {
-  const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
+  const home = lastingFolder();
   target = join(home, '渡口.txt');
   program = Program.start({ home, dialogs: [{ path: target }] });
 });

@@ -1,9 +1,9 @@
-import { copyFileSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { IpcResult } from '#shared/ipc';
+import { lastingFolder } from '../temporary-folder';
 import { Program } from './harness';
 
 const FILES = join(import.meta.dirname, 'files');
@@ -16,7 +16,7 @@ let notes: string;
 let book: string;
 
 beforeAll(async () => {
-  const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
+  const home = lastingFolder();
   notes = join(home, '笔记');
   mkdirSync(notes);
   // The first was written by LibreOffice, the second by pandoc.

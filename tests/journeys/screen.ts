@@ -1,12 +1,12 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { Locator, Page } from 'playwright-core';
+import { lastingFolder } from '../temporary-folder';
 
 const run = promisify(execFile);
 
@@ -99,7 +99,7 @@ export class Screen {
    * stands partly outside of the screen.
    */
   async differsFrom(page: Page): Promise<number> {
-    const folder = await mkdtemp(join(tmpdir(), 'quilvane-screen-'));
+    const folder = lastingFolder();
     const [shown, drawn] = [join(folder, 'shown.png'), join(folder, 'drawn.png')];
     try {
       const place = await page.evaluate(() => `${innerWidth}x${innerHeight}+${screenX}+${screenY}`);

@@ -1,11 +1,11 @@
-import { existsSync, mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { FileChange } from '#shared/records/assistant';
 import { dice } from '../dice';
 import { Program } from '../journeys/harness';
 import { StubModelServer, type StubReply } from '../stub-model-server';
+import { lastingFolder } from '../temporary-folder';
 import { brokenFiles } from './disk-check';
 import { nextWrite } from './torture';
 
@@ -35,7 +35,7 @@ export async function tortureAssistant(
 ): Promise<{ kills: number; writes: number; faults: string[] }> {
   const end = Date.now() + minutes * 60_000;
   const toll = { kills: 0, writes: 0, faults: [] as string[] };
-  const home = mkdtempSync(join(tmpdir(), 'quilvane-torture-'));
+  const home = lastingFolder();
   const vault = Object.fromEntries(DOCUMENTS.map((relPath) => [`${BOOK}/${relPath}`, textOf(1)]));
   const model = await StubModelServer.start();
   let program = Program.start({ home, vault });
