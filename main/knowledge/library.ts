@@ -70,15 +70,23 @@ export function openLibrary(paths: LibraryPaths, events: LibraryEvents) {
 
   /** How often each database was put aside. A request that began before must not do it again. */
   const repairs = { kb: 0, shelf: 0 };
-  const repair = async (database: LibraryDatabase) => {
+  /** What is put aside now. Requests wait for it, as they would open the damaged file again. */
+  const repairing = new Map<LibraryDatabase, Promise<void>>();
+  const putAside = async (database: LibraryDatabase) => {
     repairs[database]++;
     await search?.close(database);
     await indexing().setAside(database);
     events.onDamaged(database);
   };
+  const repair = (database: LibraryDatabase): Promise<void> => {
+    const running = repairing.get(database) ?? putAside(database).finally(() => repairing.delete(database));
+    repairing.set(database, running);
+    return running;
+  };
   const watched =
     (database: LibraryDatabase) =>
     async <T>(request: () => Promise<T>): Promise<T> => {
+      await repairing.get(database)?.catch(() => {});
       const before = repairs[database];
       try {
         return await request();

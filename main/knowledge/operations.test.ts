@@ -1,5 +1,6 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ScriptedHost, ScriptedWindow } from '../../host/scripted';
 import { scriptedGround } from '../../tests/scripted-ground';
@@ -111,5 +112,19 @@ test('a damaged index costs one request, and the writer is told', async () => {
   expect(await ask('kb:getOverview')).toEqual(refused('INDEX_DAMAGED'));
   expect(host.asked).toMatchObject([{ dialog: 'showMessage', options: { message: '知识库索引已损坏' } }]);
   expect(await ask('kb:getOverview')).toMatchObject({ data: { mounts: [] } });
+  vi.restoreAllMocks();
+});
+
+test('requests that come while a damaged index is put aside find the new one', async () => {
+  write('.data/knowledge-base/kb-index.sqlite', 'x'.repeat(5000));
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  host.answers.push(0);
+  let isPutAside = false;
+  const first = ask('kb:getOverview').finally(() => (isPutAside = true));
+  const answers = [];
+  for (; !isPutAside; await setTimeout(2)) answers.push(ask('kb:getOverview'));
+  await Promise.all([first, ...answers]);
+  expect(host.asked).toHaveLength(1);
+  expect(readdirSync(join(home, '.data/knowledge-base')).filter((name) => /_\w{8}\.sqlite$/.test(name))).toHaveLength(1);
   vi.restoreAllMocks();
 });
