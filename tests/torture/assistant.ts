@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { FileChange } from '#shared/records/assistant';
@@ -54,7 +54,10 @@ export async function tortureAssistant(
       await say(program, `改第 ${round} 遍`);
       await program.until('request to the model', () => model.chats.length > 0);
       await wait(roll(600));
-      const folders = [join(program.vault, BOOK, '正文'), join(program.userData, 'assistant-checkpoints')];
+      const records = join(program.userData, 'assistant-checkpoints');
+      // On a slow machine nothing may have been written so far.
+      mkdirSync(records, { recursive: true });
+      const folders = [join(program.vault, BOOK, '正文'), join(records, ...readdirSync(records).slice(0, 1))];
       const moment = roll(3);
       if (moment < 2) await Promise.race([wait(2000), nextWrite(folders[moment]!)]);
       await wait(roll(10));
