@@ -8,6 +8,7 @@ import type { ApiProtocol } from '#shared/records/settings';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
 import { protocolOf } from '../settings';
+import { textWithin } from '../text-within';
 import { timeLimit } from '../time-limit';
 import { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
 import type { ProviderPreset } from './presets';
@@ -277,21 +278,11 @@ async function readResponseJsonWithLimit(response: Response, maxBytes: number): 
   return json;
 }
 
-/** Reads no more than the limit, whatever length the server has declared. */
 async function readResponseTextWithLimit(response: Response, maxBytes: number): Promise<string> {
-  const tooLarge = () => new Error(`服务端响应体过大（超过 ${Math.round(maxBytes / 1024)} KB 上限）。`);
+  const tooLong = `服务端响应体过大（超过 ${Math.round(maxBytes / 1024)} KB 上限）。`;
   if (Number(response.headers.get('content-length')) > maxBytes) {
     await response.body?.cancel();
-    throw tooLarge();
+    throw new Error(tooLong);
   }
-  const decoder = new TextDecoder();
-  let text = '';
-  let length = 0;
-  // Leaving the loop early cancels the body.
-  for await (const bytes of response.body ?? []) {
-    length += bytes.length;
-    if (length > maxBytes) throw tooLarge();
-    text += decoder.decode(bytes, { stream: true });
-  }
-  return text + decoder.decode();
+  return textWithin(maxBytes, response.body, tooLong);
 }

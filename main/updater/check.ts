@@ -1,7 +1,7 @@
-import { json, text } from 'node:stream/consumers';
 import type { UpdateChannelMode } from '#shared/records/settings';
 import type { UpdaterState } from '#shared/records/updater';
 import { isPlainObject, trimmedText } from '#shared/values';
+import { textWithin } from '../text-within';
 import { timeLimit } from '../time-limit';
 import { APP_RELEASES_URL } from './endpoints';
 import { parseLatestYamlToManifest, parseReleaseMetaJson, type ReleaseManifest } from './release-metadata';
@@ -180,11 +180,10 @@ async function fetchMetadataCandidate(
     if (answer.status === 404) return null;
     throw new Error(`${label} HTTP ${answer.status}`);
   }
-  const body = limited(answer.body, label);
-  if (format === 'github-api') return readGithubRelease(await json(body), label);
+  const text = await textWithin(MAX_METADATA_BYTES, answer.body, `${label} 返回的更新清单过大`);
+  if (format === 'github-api') return readGithubRelease(JSON.parse(text), label);
 
-  const manifest =
-    format === 'latest-yml' ? parseLatestYamlToManifest(await text(body)) : parseReleaseMetaJson(await json(body));
+  const manifest = format === 'latest-yml' ? parseLatestYamlToManifest(text) : parseReleaseMetaJson(JSON.parse(text));
   if (!manifest) throw new Error(`${label} ${format === 'latest-yml' ? 'YAML 清单' : 'release-meta.json '}格式无效`);
   const { version, tag, releaseNotes, publishedAt: releaseDate } = manifest;
   return {
@@ -195,15 +194,6 @@ async function fetchMetadataCandidate(
     releaseUrl: buildVersionReleaseUrl(version),
     manifest,
   };
-}
-
-async function* limited(body: AsyncIterable<Uint8Array>, label: string) {
-  let size = 0;
-  for await (const chunk of body) {
-    size += chunk.length;
-    if (size > MAX_METADATA_BYTES) throw new Error(`${label} 返回的更新清单过大`);
-    yield chunk;
-  }
 }
 
 function readGithubRelease(answer: unknown, label: string): MetadataOutcome | null {

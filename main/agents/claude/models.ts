@@ -5,6 +5,7 @@ import type { CliModelOption } from '#shared/records/agents';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
 import { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from '../../models';
+import { textWithin } from '../../text-within';
 import { timeLimit } from '../../time-limit';
 import { type Environment, homeFolder } from '../executables';
 
@@ -32,7 +33,9 @@ async function fetchModels(env: Environment, configured: string | undefined, sig
     signal: signal ? AbortSignal.any([signal, limit]) : limit,
   });
   if (!response.ok) return [];
-  const answer: unknown = JSON.parse(await textWithin(MAX_ANSWER_BYTES, response));
+  const answer: unknown = JSON.parse(
+    await textWithin(MAX_ANSWER_BYTES, response.body, 'The list of models is too long'),
+  );
   const models = new Map<string, CliModelOption>();
   for (const item of isPlainObject(answer) && Array.isArray(answer.data) ? answer.data.slice(0, MAX_MODELS) : []) {
     const id = isPlainObject(item) ? safeModelId(item.id) : undefined;
@@ -41,18 +44,6 @@ async function fetchModels(env: Environment, configured: string | undefined, sig
     models.set(id, { id, name, source: 'probed', ...(id === configured && { isDefault: true }) });
   }
   return [...models.values()];
-}
-
-/** Reads no more than the limit, whatever length the server announces. */
-async function textWithin(maxBytes: number, response: Response): Promise<string> {
-  const pieces: Uint8Array[] = [];
-  let bytes = 0;
-  for await (const piece of response.body ?? []) {
-    bytes += piece.length;
-    if (bytes > maxBytes) throw new Error('The list of models is too long');
-    pieces.push(piece);
-  }
-  return Buffer.concat(pieces).toString('utf8');
 }
 
 function readClaudeSettingsModel(env: Environment): string | undefined {

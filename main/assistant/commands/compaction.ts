@@ -3,6 +3,7 @@ import { cutText } from '#shared/text/cut';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
 import { runEngineAssistantTurn } from '../../models';
+import { timeLimit } from '../../time-limit';
 import type { OwnedEntry } from '../entries';
 import { buildPriorTurnsDigest, formatHistoryMessages, isSamePassage, MAX_HISTORY_MESSAGES } from '../prompts';
 import { oneLine } from '../threads';
@@ -66,8 +67,6 @@ async function askForSummary(
   { store, bookTitle }: OwnedEntry,
   instructions: string,
 ): Promise<string> {
-  const timeLimit = new AbortController();
-  const timer = setTimeout(() => timeLimit.abort(new Error('会话压缩请求超时')), TIME_LIMIT_MS).unref();
   try {
     const connection = await resolveCompactConnection();
     if (!connection.hasApiKey && !connection.apiKeyOptional) return '';
@@ -80,14 +79,12 @@ async function askForSummary(
         `历史对话：\n${historyText(store.getActiveThread())}`,
       ].join('\n\n'),
       maxToolRounds: 1,
-      signal: AbortSignal.any([signal, timeLimit.signal]),
+      signal: AbortSignal.any([signal, timeLimit(TIME_LIMIT_MS)]),
     });
     return text.trim();
   } catch {
     if (signal.aborted) throw new Error('已停止会话压缩');
     return '';
-  } finally {
-    clearTimeout(timer);
   }
 }
 
