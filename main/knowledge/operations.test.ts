@@ -125,6 +125,8 @@ test('requests that come while a damaged index is put aside find the new one', a
   for (; !isPutAside; await setTimeout(2)) answers.push(ask('kb:getOverview'));
   await Promise.all([first, ...answers]);
   expect(host.asked).toHaveLength(1);
-  expect(readdirSync(join(home, '.data/knowledge-base')).filter((name) => /_\w{8}\.sqlite$/.test(name))).toHaveLength(1);
+  expect(readdirSync(join(home, '.data/knowledge-base')).filter((name) => /_\w{8}\.sqlite$/.test(name))).toHaveLength(
+    1,
+  );
   vi.restoreAllMocks();
 });

@@ -3,7 +3,9 @@ import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isAbsolutePath, splitPath } from '#shared/document-file';
 import { isPlainObject, trimmedText } from '#shared/values';
-import { hasSymlinkInExistingChain, isInsideCanonicalRoot, isLink, resolveCanonicalPath } from './safe-paths';
+import { attempt } from '../attempt';
+import { assertNoSymlinkInChain, canonicalizePlannedPath, isSameOrInside } from '../files';
+import { isLink } from './safe-paths';
 
 /**
  * Agents ask before each tool they run. Reading the skills that were copied into their folder is harmless and
@@ -132,21 +134,25 @@ export function isSkillReadAutoApproved(
   const path = localPath(filePath.trim());
   if (path === null || (!isAbsolute(path) && !baseCwd)) return false;
   const lexical = isAbsolute(path) ? resolve(path) : resolve(baseCwd!, path);
-  const canonical = resolveCanonicalPath(lexical);
+  const canonical = canonicalizePlannedPath(lexical);
   return allowedSkillRoots.some((root) => root.trim() !== '' && isReadableBelow(resolve(root), lexical, canonical));
 }
 
 function isReadableBelow(root: string, lexical: string, canonical: string): boolean {
   if (isLink(root) || isLink(dirname(root))) return false;
-  const canonicalRoot = resolveCanonicalPath(root);
-  const isBelowRoot = isInsideCanonicalRoot(root, lexical);
+  const canonicalRoot = canonicalizePlannedPath(root);
+  const isBelowRoot = isSameOrInside(root, lexical);
   return (
-    (isBelowRoot || isInsideCanonicalRoot(canonicalRoot, lexical)) &&
-    isInsideCanonicalRoot(canonicalRoot, canonical) &&
-    !hasSymlinkInExistingChain(isBelowRoot ? root : canonicalRoot, lexical) &&
-    !hasSymlinkInExistingChain(canonicalRoot, canonical)
+    (isBelowRoot || isSameOrInside(canonicalRoot, lexical)) &&
+    isSameOrInside(canonicalRoot, canonical) &&
+    isFreeOfLinks(isBelowRoot ? root : canonicalRoot, lexical) &&
+    isFreeOfLinks(canonicalRoot, canonical)
   );
 }
+
+/** Whether no link lies between the folder and the target. */
+const isFreeOfLinks = (folder: string, target: string) =>
+  attempt(() => assertNoSymlinkInChain(folder, target) ?? true) === true;
 
 function localPath(path: string): string | null {
   if (!/^file:\/\//i.test(path)) return path;

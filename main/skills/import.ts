@@ -1,8 +1,14 @@
 import { copyFileSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { listZipEntries, readZipEntryWithBudget, realPath, statIfThere } from '../files';
+import {
+  canonicalizePlannedPath,
+  isStrictlyInside,
+  listZipEntries,
+  readZipEntryWithBudget,
+  realPath,
+  statIfThere,
+} from '../files';
 import { sanitizeSkillId } from './ids';
-import { isInsideCanonicalRoot, resolveCanonicalPath } from './safe-paths';
 import { resolveStrictSkillDestDir, stage, swapStagedSkillDir } from './swaps';
 
 const MIB = 1024 * 1024;
@@ -109,7 +115,7 @@ export async function importSkillZipArchive(skillsDir: string, zipPath: string):
     const realStaging = realPath(stagingDir);
     for (const [relPath, bytes] of unpacked) {
       const target = join(realStaging, relPath);
-      if (!isInsideCanonicalRoot(realStaging, resolveCanonicalPath(target))) {
+      if (!isStrictlyInside(realStaging, canonicalizePlannedPath(target))) {
         throw new Error(`检测到不安全的压缩包路径: ${relPath}`);
       }
       mkdirSync(dirname(target), { recursive: true });

@@ -1,5 +1,4 @@
-import { closeSync, existsSync, lstatSync, openSync, readSync, realpathSync, statSync } from 'node:fs';
-import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { closeSync, lstatSync, openSync, readSync, statSync } from 'node:fs';
 
 /** How much of one file is read for a hash or a listing. */
 export const MAX_SKILL_FILE_READ_BYTES = 256 * 1024;
@@ -16,42 +15,6 @@ export function readBoundedUtf8File(realFilePath: string, maxBytes = MAX_SKILL_F
   } finally {
     closeSync(file);
   }
-}
-
-/** The real path of an absolute path. Of one that does not exist yet, its deepest existing folder is made real. */
-export function resolveCanonicalPath(targetPath: string): string {
-  if (existsSync(targetPath)) {
-    try {
-      return realpathSync.native(targetPath);
-    } catch {
-      return targetPath;
-    }
-  }
-  const parent = dirname(targetPath);
-  return parent === targetPath ? targetPath : join(resolveCanonicalPath(parent), basename(targetPath));
-}
-
-/** Whether the candidate is the root or lies below it. */
-export function isInsideCanonicalRoot(rootPath: string, candidatePath: string): boolean {
-  const path = relative(foldCase(rootPath), foldCase(candidatePath));
-  return !path.startsWith('..') && !isAbsolute(path);
-}
-
-const foldCase = (path: string) => (process.platform === 'win32' ? path.toLowerCase() : path);
-
-/** Whether there is a link between the folder and the target, or the target lies outside of the folder. */
-export function hasSymlinkInExistingChain(startDir: string, targetPath: string): boolean {
-  const start = resolve(startDir);
-  if (isLink(start)) return true;
-  const path = relative(start, resolve(targetPath));
-  if (path.startsWith('..') || isAbsolute(path)) return true;
-  let step = start;
-  for (const name of path.split(/[\\/]+/).filter(Boolean)) {
-    step = join(step, name);
-    if (!existsSync(step) && !isLink(step)) return false;
-    if (isLink(step)) return true;
-  }
-  return false;
 }
 
 export const isLink = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink() ?? false;

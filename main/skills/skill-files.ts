@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { lstatSync, opendirSync, statSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { isStrictlyInside, realPath } from '../files';
-import { isInsideCanonicalRoot, isRealFolder, MAX_SKILL_FILE_READ_BYTES, readBoundedUtf8File } from './safe-paths';
+import { isRealFolder, MAX_SKILL_FILE_READ_BYTES, readBoundedUtf8File } from './safe-paths';
 
 export const MAX_SKILL_LIST_FILES = 120;
 /** Files, folders and links; hidden ones are not counted. */
@@ -129,7 +129,7 @@ export function readStrictSkillRelativeFile(
   }
   if (!statSync(target).isFile()) throw new Error(`技能目标路径不是文件: ${filePath}`);
   const file = realPath(target);
-  if (file === root || !isInsideCanonicalRoot(root, file)) throw new Error(`技能文件读取越界: ${filePath}`);
+  if (!isStrictlyInside(root, file)) throw new Error(`技能文件读取越界: ${filePath}`);
   const content = readBoundedUtf8File(file, 4 * MAX_SKILL_READ_CHARS).slice(0, MAX_SKILL_READ_CHARS);
   return { skillId, filePath, files: listSkillRelativeFiles(root), content };
 }

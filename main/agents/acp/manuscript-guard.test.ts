@@ -31,7 +31,8 @@ test('sees the manuscript through links, also for files that do not exist yet', 
   symlinkSync(join(book, '正文'), join(book, 'link'));
   const isBlocked = (path: string, root: string | null = book) =>
     checkAcpManuscriptGuard({ toolCall: edit(path) }, root).blocked;
-  expect([isBlocked('link'), isBlocked(join(book, 'link/new/chapter.md'))]).toEqual([true, true]);
+  const inside = ['link', join(book, 'link/new/chapter.md'), 'link/..draft.md'];
+  expect(inside.map((path) => isBlocked(path))).toEqual([true, true, true]);
   expect([isBlocked('other/new.md'), isBlocked('link', null)]).toEqual([false, false]);
 });
 

@@ -1,8 +1,8 @@
-import { existsSync, realpathSync } from 'node:fs';
-import { basename, dirname, join, resolve, sep } from 'node:path';
+import { join, resolve, sep } from 'node:path';
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import type { PermissionOption } from '#shared/records/assistant';
 import { attempt } from '../../attempt';
+import { canonicalizePlannedPath } from '../../files';
 import type { AcpPermissionOutcome, AcpPermissionRequest } from '../driver';
 
 /**
@@ -120,23 +120,11 @@ function pathTouchesManuscript(text: string, bookRoot: string | null | undefined
   if (MANUSCRIPT_TOKEN.test(path)) return true;
   if (!bookRoot) return false;
   const isInside = attempt(() => {
-    const manuscript = resolveRealWithAncestors(join(bookRoot, MANUSCRIPT_DIR_NAME));
+    const manuscript = canonicalizePlannedPath(join(bookRoot, MANUSCRIPT_DIR_NAME));
     const written = resolve(bookRoot, path);
-    return [written, resolveRealWithAncestors(written)].some(
+    return [written, canonicalizePlannedPath(written)].some(
       (candidate) => candidate === manuscript || candidate.startsWith(manuscript + sep),
     );
   });
   return isInside === true;
-}
-
-/** The real path, also of something that does not exist yet in a folder that does. */
-function resolveRealWithAncestors(path: string): string {
-  let existing = resolve(path);
-  const missing: string[] = [];
-  for (let level = 0; level < 64; level += 1) {
-    if (existsSync(existing)) return attempt(() => join(realpathSync(existing), ...missing)) ?? path;
-    missing.unshift(basename(existing));
-    existing = dirname(existing);
-  }
-  return path;
 }
