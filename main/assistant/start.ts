@@ -26,7 +26,16 @@ export function startAssistant(
     return running;
   });
   registerAssistantIpcHandlers(ipc, assistant);
-  return { followers: [assistantFollower(assistant)], stop: () => running?.dispose() };
+  const follower = assistantFollower({
+    // These three concern only what runs, so they are no reason to load it.
+    stop: async (scope) => running?.stop(scope),
+    resetSessionPermissions: async () => running?.resetSessionPermissions(),
+    notifyConfigChanged: async () => running?.notifyConfigChanged(),
+    clearBookManuscriptPermission: (bookRoot) => assistant.clearBookManuscriptPermission(bookRoot),
+    moveBookThreads: (from, to) => assistant.moveBookThreads(from, to),
+    setLeftoverAside: (bookRoot) => assistant.setLeftoverAside(bookRoot),
+  });
+  return { followers: [follower], stop: () => running?.dispose() };
 }
 
 /** The vault opened before each use, which may wait for the writer to unlock the system's keyring. */
