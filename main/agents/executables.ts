@@ -35,7 +35,7 @@ export function collectCliSearchDirs(env: Environment, platform: NodeJS.Platform
 }
 
 /** The names under which a command may lie in a folder. */
-export function binaryCandidatesForName(name: string, platform: NodeJS.Platform): string[] {
+function binaryCandidatesForName(name: string, platform: NodeJS.Platform): string[] {
   if (!isWindows(platform) || /\.(exe|cmd|bat)$/i.test(name)) return [name];
   return [`${name}.exe`, `${name}.cmd`, `${name}.bat`, name];
 }

@@ -54,7 +54,7 @@ export class HeadlessOutput {
   };
 }
 
-export function extractJsonStreamDelta(line: string): { error?: string; delta?: string; finalText?: string } {
+function extractJsonStreamDelta(line: string): { error?: string; delta?: string; finalText?: string } {
   const event: unknown = attempt(() => JSON.parse(line));
   if (!isPlainObject(event)) return {};
   const { type, error, message, delta, text, content, result } = event;

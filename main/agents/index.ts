@@ -2,10 +2,8 @@ export { checkAcpManuscriptGuard, hasMutatingOrShellRawInput } from './acp/manus
 export type * from './driver';
 export { type Environment, resolveCommandBinary } from './executables';
 export { HarnessRegistry } from './harnesses';
-export type { IsolatedOpencode, IsolatedOpencodeInput } from './isolated-opencode';
 export { LineCutter } from './lines';
 export { callProcess } from './own-process';
-export { type CliProcessOptions, type CliProcessResult, streamCliProcess } from './process';
+export { streamCliProcess } from './process';
 export { CliRegistry } from './registry';
-export { killChildProcessTree, RunningProgram } from './running-program';
-export { resolveSpawnCommand } from './spawn-command';
+export { RunningProgram } from './running-program';

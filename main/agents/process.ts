@@ -21,7 +21,7 @@ export interface CliProcessOptions {
   onStderrChunk?(chunk: string): void;
 }
 
-export interface CliProcessResult {
+interface CliProcessResult {
   /** Null when a signal ended the program. */
   exitCode: number | null;
   /** The end of what it printed. All of it goes through the callbacks. */

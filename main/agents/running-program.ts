@@ -76,7 +76,7 @@ export class RunningProgram {
  * Ends a program and what it has started: at once on Windows, elsewhere by a request and, for those that ignore it,
  * by force a little later. `isExited` must mean that the streams are closed when the child leads a process group.
  */
-export function killChildProcessTree(child: ChildProcess, isExited: () => boolean, detachedGroup: boolean): void {
+function killChildProcessTree(child: ChildProcess, isExited: () => boolean, detachedGroup: boolean): void {
   if (isExited()) return;
   if (process.platform === 'win32' && child.pid) {
     spawn('taskkill', ['/PID', String(child.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' })

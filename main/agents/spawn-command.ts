@@ -3,7 +3,7 @@ import { win32 } from 'node:path';
 import { attempt } from '../attempt';
 import { type Environment, isExecutableFile, isWindows, resolveCommandBinary } from './executables';
 
-export interface SpawnCommand {
+interface SpawnCommand {
   command: string;
   args: string[];
   env: Environment;
@@ -21,7 +21,7 @@ const SHIM_TARGETS = [
 ];
 
 /** The script or program that a batch file of Windows only passes its arguments to. */
-export function parseWindowsCmdShimTarget(cmdFilePath: string): string | null {
+function parseWindowsCmdShimTarget(cmdFilePath: string): string | null {
   const text = attempt(() => readFileSync(cmdFilePath, 'utf8')) ?? '';
   const targets = SHIM_TARGETS.flatMap((pattern) => pattern.exec(text)?.[1] ?? []).map((target) =>
     win32.resolve(win32.dirname(cmdFilePath), `./${target.replaceAll('\\', '/')}`),

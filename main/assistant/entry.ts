@@ -64,7 +64,7 @@ export interface BookEntry {
   sessionManuscriptWriteAllowed: boolean;
 }
 
-export interface PendingPermission {
+interface PendingPermission {
   prompt: PermissionPrompt;
   options: PermissionOption[];
   resolve(outcome: AcpPermissionOutcome): void;

@@ -36,7 +36,7 @@ export interface SecretStore {
 
 export type Later<T> = T | Promise<T>;
 
-export interface ConnectorStore {
+interface ConnectorStore {
   listConnectors(bookKey: string | null): Later<KbConnectorStatus[]>;
   /** The guides to the connectors that are enabled for the book, as a block of a prompt; empty without any. */
   buildKbConnectorProfilesPrompt(bookKey: string | null, maxChars?: number): Later<string>;

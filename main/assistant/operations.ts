@@ -52,7 +52,7 @@ const MAX_CONTENT_CHARS = 8000;
 const MAX_LINE = 1_000_000;
 
 /** The open document with every field checked, or none when it has no name. */
-export function withCheckedDocument({ activeDocument, ...payload }: AssistantSendPayload): AssistantSendPayload {
+function withCheckedDocument({ activeDocument, ...payload }: AssistantSendPayload): AssistantSendPayload {
   const { relPath, content, cursorLine, startLine, dirty } = Object(activeDocument) as Partial<ActiveDocumentPayload>;
   if (typeof relPath !== 'string' || !relPath.trim()) return payload;
   const path = cutText(relPath.replace(/[\r\n\0]/g, ' ').trim(), MAX_PATH_CHARS);

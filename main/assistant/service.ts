@@ -30,7 +30,7 @@ import { executeAssistantTurn } from './turn';
 
 const MAX_MESSAGE_CHARS = 16_000;
 
-export interface AssistantOptions {
+interface AssistantOptions {
   services: AssistantServices;
   windows: MainWindowManager;
   /** Returns the book that the scope names, if the assistant may work on it now. */

@@ -22,7 +22,7 @@ export interface ResolvedAssistantTarget {
   cliProtocol?: CliProtocol;
 }
 
-export interface TargetIdentity {
+interface TargetIdentity {
   /** Changes when another channel or model answers. */
   signature: string;
   label: string;

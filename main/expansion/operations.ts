@@ -13,7 +13,7 @@ import { type ExpansionServices, StatelessExpansionRunner } from './runner';
 type MaybeLater<T> = T | Promise<T>;
 
 /** Reads a document of the knowledge base, as far as it is open to the book. */
-export interface KnowledgeReader {
+interface KnowledgeReader {
   readDoc(
     id: string,
     scope: { bookKey: string | null; enforceBookScope: true },

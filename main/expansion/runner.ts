@@ -186,7 +186,7 @@ export const cancelled = () => new ExpansionContractError('CANCELLED', '扩写�
 
 const CODES = { auth: 'EXPAND_AUTH', billing: 'EXPAND_BILLING', 'rate-limit': 'EXPAND_RATE_LIMIT' } as const;
 
-export function mapEngineExpansionError(raw: string, name: string): ExpansionContractError {
+function mapEngineExpansionError(raw: string, name: string): ExpansionContractError {
   const known = isTruncated(raw) ? '回复在写完前中断了，请重试。' : raw;
   const { kind, message } = describeModelFailure(known, name, (reason) => `${name} 扩写失败：${reason}`);
   return new ExpansionContractError(kind === 'other' ? 'EXPAND_NETWORK' : CODES[kind], message);

@@ -84,4 +84,4 @@ export {
   resolveOwningBook,
   resolveWorkspaceTarget,
 } from './targets';
-export { listZipEntries, readZipEntryWithBudget, type ZipEntry } from './zip';
+export { listZipEntries, readZipEntryWithBudget } from './zip';

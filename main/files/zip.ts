@@ -3,7 +3,7 @@ import type { Entry, ZipFile } from 'yauzl';
 const MIB = 1024 * 1024;
 
 /** A file or folder in a ZIP archive. */
-export interface ZipEntry {
+interface ZipEntry {
   /** As it is stored: with whatever separators, and perhaps leading out of the archive. */
   name: string;
   isFolder: boolean;

@@ -29,7 +29,7 @@ export interface ImportedWorks extends ReferenceShelf {
   setExternalDbPath(path: string | null): Promise<ReferenceOverview>;
 }
 
-export interface LibraryEvents {
+interface LibraryEvents {
   onSyncProgress(progress: KbSyncProgress): void;
   /** What is mounted, what it contains or what it is enabled for has changed. */
   onChanged(): void;

@@ -34,7 +34,7 @@ const PIECE_BYTES = 64 * 1024;
 /** The largest file that is read as a whole, from a mounted folder or for the reference shelf. */
 export const MAX_REFERENCE_FILE_BYTES = 64 * 1024 * 1024;
 
-export interface LocalRoot {
+interface LocalRoot {
   realPath: RealPath;
   rootType: KbRootType;
   dirIdentity: string;
@@ -119,7 +119,7 @@ export function assertSafeRelSubPath(relPath: unknown): string {
   return path;
 }
 
-export interface ContainedTarget {
+interface ContainedTarget {
   realTarget: RealPath;
   /** The real path from the root, with "/" between its names. */
   relPosix: string;
@@ -149,7 +149,7 @@ export function resolveContainedPath(
   return { realTarget, relPosix };
 }
 
-export interface BoundedRead {
+interface BoundedRead {
   buf: Buffer;
   size: number;
   mtimeMs: number;
@@ -221,7 +221,7 @@ export function readKbFileSafelyBounded(
   });
 }
 
-export interface WalkEntry {
+interface WalkEntry {
   /** The path from the root as it was met, with "/" between its names. */
   relPath: string;
   name: string;

@@ -6,7 +6,7 @@ export { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
 export type { ApiConnectionManager, ResolvedConnection } from './connections';
 export { describeModelFailure, isTruncated } from './engine/errors';
 export { createEngineModelFromConnection } from './engine/model';
-export type { EngineTool, EngineToolTable, EngineTurnOptions, EngineTurnResult } from './engine/options';
+export type { EngineToolTable, EngineTurnOptions } from './engine/options';
 export { startModels } from './start';
 export type { SecretVault } from './vault';
 

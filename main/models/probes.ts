@@ -41,7 +41,7 @@ interface Endpoint {
 }
 
 /** The models that the endpoint offers. The message of an error is for the writer. */
-export async function fetchRemoteApiModels(endpoint: Endpoint): Promise<ModelListResult> {
+async function fetchRemoteApiModels(endpoint: Endpoint): Promise<ModelListResult> {
   const { protocol, baseUrl, apiKey } = endpoint;
   if (!isValidEndpointBaseUrl(baseUrl)) throw new Error(INVALID_BASE_URL);
   if (needsKey(endpoint)) throw new Error('请先填写 API 密钥后再获取模型列表。');

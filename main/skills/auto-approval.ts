@@ -125,11 +125,7 @@ const isHiddenWayOut = (text: string) =>
     .includes('..');
 
 /** Whether one path lies in one of the folders, without a link on the way. It need not exist. */
-export function isSkillReadAutoApproved(
-  filePath: unknown,
-  allowedSkillRoots: readonly string[],
-  baseCwd?: string,
-): boolean {
+function isSkillReadAutoApproved(filePath: unknown, allowedSkillRoots: readonly string[], baseCwd?: string): boolean {
   if (typeof filePath !== 'string' || !filePath.trim() || filePath.includes('\0')) return false;
   const path = localPath(filePath.trim());
   if (path === null || (!isAbsolute(path) && !baseCwd)) return false;

@@ -42,7 +42,7 @@ export function stage(parentDir: string, name: string, fill: (stagingDir: string
   }
 }
 
-export const hiddenPath = (parentDir: string, name: string) => join(parentDir, `.${name}-${randomUUID()}`);
+const hiddenPath = (parentDir: string, name: string) => join(parentDir, `.${name}-${randomUUID()}`);
 
 /** Errors are ignored: what is left has a hidden name. */
 export function discard(folder: string): void {

@@ -39,7 +39,7 @@ export interface VerifiedAsset {
 }
 
 /** The running program and how it reaches the network. */
-export interface CheckContext {
+interface CheckContext {
   currentVersion: string;
   machine: Machine;
   network: Network;
@@ -113,7 +113,7 @@ export async function runTieredSourceCheckFlow(check: {
  * Asks the authoritative sources one after the other. Mirrors are asked only when none of these gave an answer, and not
  * when all that answered said that there is no release.
  */
-export async function runTieredMetadataCheck(
+async function runTieredMetadataCheck(
   context: CheckContext,
   prefs: SourcePreferences,
   isStale: () => boolean,

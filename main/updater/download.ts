@@ -16,7 +16,7 @@ const PROGRESS_THROTTLE_MS = 100;
 export const PROGRESS_EMIT_INTERVAL_MS = 120;
 
 /** When the next node is tried instead. Tests are less patient. */
-export interface Patience {
+interface Patience {
   connectMs: number;
   /** The speed is the average over so long. */
   speedWindowMs: number;

@@ -3,8 +3,8 @@
  * an account longer than GitHub allows, and hosts below a top-level domain that never exists. Behind an invented name a
  * stranger could offer "updates".
  */
-export const APP_REPO_OWNER = 'no-account-can-have-this-name-because-it-is-too-long';
-export const APP_REPO_NAME = 'quilvane';
+const APP_REPO_OWNER = 'no-account-can-have-this-name-because-it-is-too-long';
+const APP_REPO_NAME = 'quilvane';
 /** Proxies that fetch the complete GitHub address written after them. */
 export const APP_DEFAULT_DOMESTIC_MIRROR_PREFIXES = ['https://mirror-1.invalid/', 'https://mirror-2.invalid/'];
 /** A folder of our own with the newest release. Empty while there is none. */

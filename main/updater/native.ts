@@ -37,7 +37,7 @@ interface NativeEvents {
   error: unknown;
 }
 
-export interface NativeHost {
+interface NativeHost {
   getState(): UpdaterState;
   emitState: EmitState;
   clearVerifiedPending(): void;

@@ -25,7 +25,7 @@ export const MAX_UPDATE_INSTALLER_BYTES = 512 * 1024 * 1024;
 export const isSafeArtifactFilename = (name: unknown): name is string =>
   typeof name === 'string' && /^[A-Za-z0-9][A-Za-z0-9._-]*$/.test(name.trim()) && !name.includes('..');
 
-export const isValidSha512Base64 = (raw: unknown): raw is string =>
+const isValidSha512Base64 = (raw: unknown): raw is string =>
   typeof raw === 'string' &&
   /^[A-Za-z0-9+/]+={0,2}$/.test(raw.trim()) &&
   Buffer.from(raw.trim(), 'base64').length === 64;
@@ -95,7 +95,7 @@ export function parseLatestYamlToManifest(rawText: string): ReleaseManifest | un
 
 const unquoteYamlValue = (value: string) => value.trim().replace(/^(['"])(.*)\1$/, '$2');
 
-export function inferPlatformKeyFromFile(fileName: string): string | undefined {
+function inferPlatformKeyFromFile(fileName: string): string | undefined {
   const name = fileName.toLowerCase();
   if (name.endsWith('.exe')) return 'win32-x64-nsis';
   if (name.endsWith('.appimage')) return 'linux-x64-appimage';

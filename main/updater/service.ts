@@ -10,7 +10,7 @@ import type { Network } from './transfer';
 import { cleanVersion, detectUpdateSupportMode, formatUpdaterError, sanitizeReleaseUrl } from './versions';
 
 /** How long (ms) after the start the program looks for a new version. */
-export const DEFAULT_STARTUP_CHECK_DELAY_MS = 2500;
+const DEFAULT_STARTUP_CHECK_DELAY_MS = 2500;
 
 export interface UpdaterOptions {
   currentVersion: string;

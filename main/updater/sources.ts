@@ -50,7 +50,7 @@ export const resolveUserCustomBaseUrl = (prefs: SourcePreferences) =>
 const resolveEffectiveOfficialBaseUrl = (prefs: SourcePreferences) =>
   resolveUserCustomBaseUrl(prefs) ?? builtInOfficialBaseUrl;
 
-export function resolvePlatformAssetKey({ platform, arch, env }: Machine): string | undefined {
+function resolvePlatformAssetKey({ platform, arch, env }: Machine): string | undefined {
   if (platform === 'win32' && arch === 'x64') return 'win32-x64-nsis';
   if (platform === 'linux' && arch === 'x64') return env.APPIMAGE ? 'linux-x64-appimage' : 'linux-x64-deb';
   if (platform === 'darwin' && (arch === 'arm64' || arch === 'x64')) return `darwin-${arch}-dmg`;
@@ -68,7 +68,7 @@ export function resolveManifestAsset(
   return keys.map((each) => readAsset(manifest.assets[each])).find(Boolean);
 }
 
-export function resolveMirrorPrefixes(prefs: SourcePreferences): { prefix: string; label: string }[] {
+function resolveMirrorPrefixes(prefs: SourcePreferences): { prefix: string; label: string }[] {
   const prefixes = new Map<string, string>();
   const add = (raw: unknown, kind: string) => {
     const prefix = sanitizeCustomUpdateUrl(raw, { trailingSlash: true });
@@ -79,7 +79,7 @@ export function resolveMirrorPrefixes(prefs: SourcePreferences): { prefix: strin
   return [...prefixes].map(([prefix, label]) => ({ prefix, label }));
 }
 
-export function buildGithubAssetDownloadUrl(fileName: string, version?: string): string {
+function buildGithubAssetDownloadUrl(fileName: string, version?: string): string {
   const file = encodeURIComponent(fileName.trim());
   const clean = cleanVersion(version);
   return clean

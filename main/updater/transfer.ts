@@ -3,7 +3,7 @@ import { isIP } from 'node:net';
 import { isDisallowedUpdateHostname, sanitizeCustomUpdateUrl } from '../settings';
 import { APP_DEFAULT_OFFICIAL_UPDATE_BASE_URL, AUTHORITATIVE_GITHUB_HOSTS } from './endpoints';
 
-export const MAX_SAFE_REDIRECT_HOPS = 6;
+const MAX_SAFE_REDIRECT_HOPS = 6;
 
 export interface HttpAnswer {
   status: number;
@@ -70,7 +70,7 @@ export async function fetchWithSafeRedirects(
 }
 
 /** Checks the address of one request and returns it in its normal form. */
-export function validateRuntimeTransferUrl(raw: string, { fieldLabel = '下载链接', allowQuery = false } = {}): string {
+function validateRuntimeTransferUrl(raw: string, { fieldLabel = '下载链接', allowQuery = false } = {}): string {
   const refuse = (reason: string) => new Error(fieldLabel + reason);
   const text = raw.trim();
   // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what is looked for.

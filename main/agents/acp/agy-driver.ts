@@ -49,7 +49,7 @@ export class AgyCliDriver extends AcpGenericDriver {
 }
 
 /** Reads a list of models, which is JSON or a text for people. */
-export function parseAgyModelsOutput(stdout: string): CliModelOption[] {
+function parseAgyModelsOutput(stdout: string): CliModelOption[] {
   const parsed: unknown = attempt(() => JSON.parse(stdout));
   const listed = isPlainObject(parsed) ? parsed.models : parsed;
   const found = Array.isArray(listed) ? withoutRepetition(listed.map(modelOf)) : [];

@@ -27,7 +27,7 @@ export interface AcpHandlers {
   onPermissionRequest?(params: AcpPermissionRequest): AcpPermissionOutcome | Promise<AcpPermissionOutcome>;
 }
 
-export interface AcpAnswer {
+interface AcpAnswer {
   text: string;
   thought: string;
   stopReason: string;

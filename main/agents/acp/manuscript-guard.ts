@@ -42,7 +42,7 @@ const MANUSCRIPT_TOKEN = new RegExp(`(^|[\\s"'\`=:/<>;&|([{,.])${MANUSCRIPT_DIR_
 
 const MAX_TEXTS = 200;
 
-export type GuardAnswer = { blocked: false } | { blocked: true; outcome: AcpPermissionOutcome };
+type GuardAnswer = { blocked: false } | { blocked: true; outcome: AcpPermissionOutcome };
 
 /** Fails when the agent sent other types than the protocol has; the request must not be allowed then. */
 export function checkAcpManuscriptGuard(params: AcpPermissionRequest, bookRoot?: string | null): GuardAnswer {

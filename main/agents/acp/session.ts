@@ -9,14 +9,14 @@ import { isCancelled, isUnsupportedRpcMethodError, messageOf } from './error';
 import type { Message } from './transport';
 
 /** Something that can be chosen for a session, such as how hard the model thinks. */
-export interface AcpConfigOption {
+interface AcpConfigOption {
   id: string;
   currentValue?: string;
   /** Absent when the agent does not list them. */
   values?: string[];
 }
 
-export interface AcpSessionMetadata {
+interface AcpSessionMetadata {
   models: CliModelOption[];
   defaultModelId?: string;
   configOptions: AcpConfigOption[];
@@ -107,7 +107,7 @@ export function resolveAcpEffortConfigValue(
 }
 
 /** Where the news of a turn go. */
-export interface TurnListeners {
+interface TurnListeners {
   onDelta(text: string): void;
   onThought(text: string): void;
   onToolStep(step: ToolStep): void;

@@ -3,7 +3,7 @@ import { isPlainObject } from '#shared/values';
 import { attempt } from '../../attempt';
 
 /** What one line of the tool's output says. Lines that say nothing of interest are empty. */
-export interface CodexJsonlLineInfo {
+interface CodexJsonlLineInfo {
   error?: string;
   /** The tool tries again by itself. */
   transientError?: string;

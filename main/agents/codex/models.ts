@@ -61,7 +61,7 @@ function modelsIn(result: unknown): CliModelOption[] {
   return [...models.values()];
 }
 
-export function parseCodexModelItem(raw: unknown): CliModelOption | undefined {
+function parseCodexModelItem(raw: unknown): CliModelOption | undefined {
   if (!isPlainObject(raw) || raw.hidden === true) return undefined;
   const id = trimmedText(raw.model) ?? trimmedText(raw.id);
   if (!id) return undefined;

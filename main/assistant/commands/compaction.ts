@@ -105,7 +105,7 @@ function fallbackSummary(messages: readonly AssistantMessage[], earlierSummary: 
   return [earlierSummary.trim(), ...recent].filter(Boolean).join('\n');
 }
 
-export interface CompactPayload {
+interface CompactPayload {
   summary: string;
   logTitle: string;
   logBullets: string;

@@ -1,1 +1,1 @@
-export { type CommandServices, handleAssistantSlashCommand } from './commands';
+export { handleAssistantSlashCommand } from './commands';

@@ -10,7 +10,7 @@ const MAX_BODY_BYTES = 512 * 1024;
 type Args = Record<string, unknown>;
 
 /** Called when a tool starts. What it returns is called when the tool has ended, with the message if it failed. */
-export type OnToolCall = (name: string, args: Args) => (failure?: string) => void;
+type OnToolCall = (name: string, args: Args) => (failure?: string) => void;
 
 interface IssuedGrant extends McpGrant {
   token: string;

@@ -12,7 +12,7 @@ export const cleanName = (raw: unknown) => sanitizeSingleLineText(raw, 40);
 export const cleanDescription = (raw: unknown) => sanitizeSingleLineText(raw, 240);
 export const cleanDirective = (raw: unknown) => sanitizeMultilineText(raw, 4000);
 
-export const sanitizeSingleLineText = (raw: unknown, maxLen: number): string =>
+const sanitizeSingleLineText = (raw: unknown, maxLen: number): string =>
   cutText(
     textOf(raw)
       .replace(/[\r\n]+/g, ' ')
@@ -22,7 +22,7 @@ export const sanitizeSingleLineText = (raw: unknown, maxLen: number): string =>
   );
 
 /** Keeps line feeds and tabs. */
-export const sanitizeMultilineText = (raw: unknown, maxLen: number): string =>
+const sanitizeMultilineText = (raw: unknown, maxLen: number): string =>
   cutText(
     textOf(raw)
       .replace(/\r\n?/g, '\n')

@@ -12,7 +12,7 @@ const HANDOFF_KEEP_RECENT_COUNT = 6;
 const MAX_HANDOFF_CONTEXT_CHARS = 3200;
 const MAX_HANDOFF_SUMMARY_CHARS = 800;
 
-export interface HandoffInput {
+interface HandoffInput {
   /** Those of the thread's last answer; absent until there is one. */
   previousTargetSignature?: string;
   previousTargetLabel?: string;
@@ -94,7 +94,7 @@ interface Envelope {
   kbRefsText: string;
 }
 
-export function assembleHandoffXml(envelope: Envelope): string {
+function assembleHandoffXml(envelope: Envelope): string {
   const { fromLabel, toLabel, goalText, digestText, touchedFilesText, kbRefsText } = envelope;
   return [
     `<handoff_context data_only="true" from="${escapeXmlAttr(fromLabel)}" to="${escapeXmlAttr(toLabel)}">`,
@@ -162,7 +162,7 @@ export function buildPriorTurnsDigest(messages: readonly AssistantMessage[], bud
   return lines.join('\n') || cutText(`- 共 ${messages.length} 条历史消息已摘要交接`, budgetChars);
 }
 
-export function buildPlainHandoffSummary({
+function buildPlainHandoffSummary({
   plainGoal,
   chatMessages,
   omittedCount,

@@ -63,7 +63,7 @@ function mountLines({ id, name, noteCount, longWorkCount }: KbMountStatus, { fol
   ];
 }
 
-export interface PriorityContext {
+interface PriorityContext {
   contextBlock: string;
   citations: KbCitation[];
   hits: KbSearchHit[];

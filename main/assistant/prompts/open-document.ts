@@ -6,7 +6,7 @@ const MAX_PATH_CHARS = 260;
 const MAX_CONTENT_CHARS = 12_000;
 const MAX_EXCERPT_CHARS = 3000;
 
-export interface DocumentExcerpt {
+interface DocumentExcerpt {
   excerpt: string;
   /** Lines of the content, counted from 1. */
   startLine: number;

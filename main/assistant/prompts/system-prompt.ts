@@ -9,7 +9,7 @@ const MAX_LOG_ENTRIES = 3;
 const MAX_LOG_CHARS = 2000;
 const MAX_LISTED_MATERIALS = 60;
 
-export interface SystemPromptOptions {
+interface SystemPromptOptions {
   bookTitle: string;
   /** Null for the assistant without a book. */
   adapter: Pick<VaultBookAdapter, 'readMemory' | 'readLog' | 'listFirstMaterials'> | null;

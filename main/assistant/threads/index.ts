@@ -1,4 +1,4 @@
-export { interruptionNote, lostAnswer } from './recover';
+export { interruptionNote } from './recover';
 export { AssistantSessionStore } from './store';
 export { isSafeThreadId } from './thread-files';
-export { createThreadRecord, DEFAULT_ASSISTANT_MODE_ID, deriveThreadTitle, NEW_THREAD_TITLE, oneLine } from './threads';
+export { DEFAULT_ASSISTANT_MODE_ID, deriveThreadTitle, NEW_THREAD_TITLE, oneLine } from './threads';

@@ -11,7 +11,7 @@ import { BOOK_MCP_TOOLS } from './table';
 import { WEB_TOOLS } from './web-search';
 
 export { getToolDisplayMeta } from './labels';
-export { BOOK_MCP_TOOLS, type BookToolSpec } from './table';
+export { BOOK_MCP_TOOLS } from './table';
 
 const TOOLS = new Map<string, Tool>(
   [DOCUMENT_TOOLS, BOARD_TOOLS, REFERENCE_TOOLS, KNOWLEDGE_TOOLS, CONNECTOR_TOOLS, WEB_TOOLS].flatMap(Object.entries),

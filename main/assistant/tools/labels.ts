@@ -9,7 +9,7 @@ import {
 import { cutText } from '#shared/text/cut';
 
 /** What the writer sees of a tool call. */
-export interface ToolDisplayMeta {
+interface ToolDisplayMeta {
   label: string;
   /** The file that the call is about. It may be empty. */
   targetPath?: string;

@@ -5,7 +5,7 @@ import { BOOK_CARD_COLORS } from '#shared/records/cards';
  * these same records: the built-in engine and, over the local MCP server, the agents. The schemas only guide the
  * model: whoever runs a tool checks and limits its arguments.
  */
-export interface BookToolSpec {
+interface BookToolSpec {
   name: string;
   /** What the model reads when it chooses a tool. */
   description: string;
@@ -56,7 +56,7 @@ const toolThat =
 const reading = toolThat(true);
 const writing = toolThat(false);
 
-export const BOOK_DOMAIN_MCP_TOOLS: readonly BookToolSpec[] = [
+const BOOK_DOMAIN_MCP_TOOLS: readonly BookToolSpec[] = [
   reading('book_list_files', '列出本书所有设定/人物/大纲文件（含别名）及正文章节路径清单。'),
   reading(
     'book_read_file',
@@ -174,7 +174,7 @@ export const BOOK_DOMAIN_MCP_TOOLS: readonly BookToolSpec[] = [
   ),
 ];
 
-export const KB_AND_WEB_MCP_TOOLS: readonly BookToolSpec[] = [
+const KB_AND_WEB_MCP_TOOLS: readonly BookToolSpec[] = [
   reading(
     'kb_list_tree',
     '浏览当前作品已启用的外部本地知识库目录树与文档清单（只读，含 docId、docKind、标签与标题）。',

@@ -1,2 +1,2 @@
 export { interruptedAnswer, newMessage } from './messages';
-export { type AssistantTurn, executeAssistantTurn } from './turn';
+export { executeAssistantTurn } from './turn';

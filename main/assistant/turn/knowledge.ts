@@ -5,7 +5,7 @@ import { buildKbDirectoryMapPrompt, retrieveKbPriorityContext } from '../prompts
 import { signatureOf } from './signatures';
 
 /** What a turn is told of the writer's knowledge. Blocks may be empty. */
-export interface KbTurnContext {
+interface KbTurnContext {
   kbDirectoryMap: string;
   kbContextBlock: string;
   kbConnectorProfiles: string;

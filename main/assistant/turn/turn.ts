@@ -19,7 +19,7 @@ import { modeSignatureOf, skillsSignatureOf } from './signatures';
 import { resolveEffectiveSkillsForMode } from './skills';
 import { buildStreamCallbacks } from './stream';
 
-export interface AssistantTurn extends TurnHooks {
+interface AssistantTurn extends TurnHooks {
   services: AssistantServices;
   modes: AssistantModeStore;
   permissions: ManuscriptPermissionStore;

@@ -81,7 +81,7 @@ export function listVaultChapters(bookRoot: string): BookChapter[] {
 const titleOfNote = ({ title }: Frontmatter, fileName: string): string =>
   trimmedText(title) ?? fileName.replace(/\.md$/, '');
 
-export interface BookFileContent {
+interface BookFileContent {
   path: string;
   title: string;
   kind: 'memory' | 'log' | 'chapter' | MaterialKind;

@@ -19,7 +19,7 @@ const BUILDERS: Record<
   (title: string, author: string, volumes: readonly ExportVolume[]) => string | Promise<Buffer>
 > = { txt: buildTxtExport, epub: buildEpubExport, docx: buildDocxExport };
 
-export interface ExportRequest extends ChapterOptions {
+interface ExportRequest extends ChapterOptions {
   bookRoot: string;
   bookTitle?: string;
   author?: string;

@@ -16,7 +16,7 @@ export interface KbDocFingerprint {
 export type ReadyKbDoc = Omit<ParsedKbDoc, 'chunks'> & { chunks: readonly PassageChunk[] };
 
 /** The same for a file through every indexing. */
-export const makeStableKbDocId = (mountId: string, relPath: string) =>
+const makeStableKbDocId = (mountId: string, relPath: string) =>
   `kbd_${createHash('sha256').update(`${mountId}\0${relPath}`).digest('hex').slice(0, 16)}`;
 
 export function loadDocFingerprintsByMount(db: Db, mountId: string): Map<string, KbDocFingerprint> {

@@ -23,7 +23,7 @@ import { MountWatcherCoordinator } from './watchers';
 
 const MAX_NAME_CHARS = 80;
 
-export interface KnowledgeBaseOptions {
+interface KnowledgeBaseOptions {
   database: RebuildableDatabase;
   enableWatch?: boolean;
   /** How long (ms) to wait before all folders are looked over for the first time. */

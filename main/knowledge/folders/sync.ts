@@ -28,7 +28,7 @@ const SAME_TIME_MS = 0.001;
 
 type Progress = Omit<KbSyncProgress, 'mountId' | 'mountName'>;
 
-export interface KbSyncContext {
+interface KbSyncContext {
   db: Db;
   mount: KbMountRecord;
   /** True once nothing more must be written: the mount is being removed, or the program ends. */

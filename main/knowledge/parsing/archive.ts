@@ -4,7 +4,7 @@ const MAX_ZIP_CENTRAL_DIR_BYTES = 16 * 1024 * 1024;
 const END_BYTES = 22;
 const MAX_COMMENT_BYTES = 65_535;
 
-export interface ArchiveLimits {
+interface ArchiveLimits {
   /** The name of the format, which every message begins with. */
   label: string;
   maxEntries: number;

@@ -3,7 +3,7 @@ import { MAX_REFERENCE_FILE_BYTES } from '../roots';
 import { type Archive, openArchive } from './archive';
 import { characterOf, markupTokens, type Tag, tagsOf } from './markup';
 
-export interface DocxDocument {
+interface DocxDocument {
   title: string;
   headings: { level: number; text: string; paragraphIndex: number }[];
   paragraphs: (SourceParagraph & { headingLevel?: number })[];
@@ -73,7 +73,7 @@ async function readPart(archive: Archive, name: string): Promise<string | null> 
   return xml;
 }
 
-export function parseDocxStylesMap(stylesXml: string): Styles {
+function parseDocxStylesMap(stylesXml: string): Styles {
   const word = new WordNames(stylesXml);
   const styles = new Map<string, number>();
   let style: { id: string; name?: string; outline?: number } | null = null;
@@ -194,7 +194,7 @@ class WordNames {
 }
 
 /** The prefix with its colon; empty when the format is the default. */
-export function detectWordNsPrefix(xml: string): string {
+function detectWordNsPrefix(xml: string): string {
   const [root] = tagsOf(xml);
   for (const [, prefix = '', double, single] of root?.tag.matchAll(
     /\sxmlns(?::([\w.-]+))?\s*=\s*(?:"([^"]*)"|'([^']*)')/g,

@@ -190,7 +190,7 @@ const kindOf = (text: string): KbDocKind => (text.length <= KB_NOTE_MAX_CHARS ? 
 const chaptersOf = (paragraphs: readonly SourceParagraph[]) =>
   [...new Set(paragraphs.map(({ chapterTitle }) => chapterTitle))].filter(Boolean);
 
-export function extractMarkdownHeadings(body: string): string[] {
+function extractMarkdownHeadings(body: string): string[] {
   return normalizeLineEnds(body)
     .split('\n')
     .map((line) => (headingOf(line.trim()) ?? '').replace(/(?<!\s)\s+#+$/, '').trim())
@@ -198,7 +198,7 @@ export function extractMarkdownHeadings(body: string): string[] {
 }
 
 /** Each line is a paragraph, cleaned of its marks unless nothing else is in it. */
-export function markdownToParagraphs(body: string, fallbackTitle: string): SourceParagraph[] {
+function markdownToParagraphs(body: string, fallbackTitle: string): SourceParagraph[] {
   const paragraphs: SourceParagraph[] = [];
   let chapterTitle = fallbackTitle;
   for (const line of normalizeLineEnds(body).split('\n')) {
@@ -215,13 +215,13 @@ export function markdownToParagraphs(body: string, fallbackTitle: string): Sourc
 const headingOf = (line: string) => /^#{1,6}\s+(.+)$/.exec(line)?.[1];
 
 /** Tags or names from front matter: a list, or a text with commas. */
-export function normalizeStringList(value: unknown): string[] {
+function normalizeStringList(value: unknown): string[] {
   const items: unknown[] = Array.isArray(value) ? value : typeof value === 'string' ? value.split(/[,，]/) : [];
   const names = items.map((item) => String(item).trim().replace(/^#/, ''));
   return [...new Set(names)].filter((name) => name.length >= 1 && name.length <= MAX_NAME_CHARS);
 }
 
-export function flattenAndRenumberVolumeParagraphs(volumes: readonly ParsedVolume[]): SourceParagraph[] {
+function flattenAndRenumberVolumeParagraphs(volumes: readonly ParsedVolume[]): SourceParagraph[] {
   return volumes
     .flatMap(({ title, paragraphs }) => paragraphs.map((paragraph) => ({ title, paragraph })))
     .map(({ title, paragraph: { chapterTitle, text } }, at) => ({

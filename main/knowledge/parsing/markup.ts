@@ -3,7 +3,7 @@
  * markup costs no more than any other.
  */
 
-export type MarkupToken = { text: string } | Tag;
+type MarkupToken = { text: string } | Tag;
 
 export interface Tag {
   /** The whole tag without its brackets. */
@@ -125,7 +125,7 @@ export function decodeHtmlEntities(text: string): string {
   );
 }
 
-export const decodeNumericEntities = (text: string) =>
+const decodeNumericEntities = (text: string) =>
   text.replace(/&#(?:(\d+)|x([\da-fA-F]+));/g, (_, decimal?: string, hexadecimal?: string) =>
     characterOf(decimal ? Number(decimal) : Number.parseInt(hexadecimal!, 16)),
   );

@@ -13,7 +13,7 @@ const MAX_LIMIT = 40;
 const CHAPTERS = "type NOT IN ('volume', 'frontmatter')";
 const OF_WORKS = '(@works IS NULL OR w.work_id IN (SELECT value FROM json_each(@works)))';
 
-export interface ExternalRangeRequest {
+interface ExternalRangeRequest {
   workId?: string;
   volumeId: string;
   revisionId?: string;

@@ -5,7 +5,7 @@ import type { ResolvedConnection } from '../connections';
 type ThinkingLevel = 'off' | 'low' | 'medium' | 'high' | 'xhigh' | 'max';
 
 /** How a request tells this endpoint whether and how much to think. */
-export type ThinkingFormat = 'adaptive' | 'budget' | 'deepseek' | 'zhipu' | 'qwen' | 'openrouter' | 'effort' | 'none';
+type ThinkingFormat = 'adaptive' | 'budget' | 'deepseek' | 'zhipu' | 'qwen' | 'openrouter' | 'effort' | 'none';
 
 /** Everything that the client needs for requests to one model. It is made anew for each turn. */
 export interface EngineModel {
@@ -84,7 +84,7 @@ const EFFORTS: Partial<Record<ThinkingFormat, Partial<Record<ThinkingLevel, stri
 };
 
 /** Without a chosen effort, only models that are known to think are asked to. */
-export function resolveEngineThinkingLevel(
+function resolveEngineThinkingLevel(
   modelId: string,
   effort: ReasoningEffortLevel = 'default',
 ): { reasoning: boolean; thinkingLevel: ThinkingLevel } {
@@ -94,9 +94,9 @@ export function resolveEngineThinkingLevel(
     : { reasoning: false, thinkingLevel: 'off' };
 }
 
-export const isReasoningModelId = (modelId: string) =>
+const isReasoningModelId = (modelId: string) =>
   /reasoner|deepseek-r1|thinking|\b(r1|qwq)\b|\bo[134](-|$)/i.test(modelId);
 
 /** From version 4.5 on these models decide by themselves how much they think. */
-export const isAdaptiveAnthropicModel = (modelId: string) =>
+const isAdaptiveAnthropicModel = (modelId: string) =>
   /claude-(opus|sonnet|haiku)-(4[.-][5-9]|[5-9](?!\d))/i.test(modelId);
