@@ -7,6 +7,7 @@ import type {
 import type { ApiProtocol } from '#shared/records/settings';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
+import { fetchWithoutRedirect } from '../fetch';
 import { protocolOf } from '../settings';
 import { textWithin } from '../text-within';
 import { timeLimit } from '../time-limit';
@@ -79,7 +80,7 @@ function buildChatTestEndpointUrl(baseUrl: string, protocol: ApiProtocol): strin
 }
 
 async function requestModelsJson(url: string, headers: Record<string, string>, signal: AbortSignal): Promise<unknown> {
-  const response = await fetch(url, { headers, signal, redirect: 'error' });
+  const response = await fetchWithoutRedirect(url, { headers, signal });
   if (response.ok) return readResponseJsonWithLimit(response, MAX_MODELS_RESPONSE_BYTES);
   await discardBody(response);
   const { status } = response;
@@ -222,12 +223,11 @@ async function askForReply(
     messages: [{ role: 'user', content: 'Reply OK' }],
   };
   try {
-    const response = await fetch(url, {
+    const response = await fetchWithoutRedirect(url, {
       method: 'POST',
       headers: { 'content-type': 'application/json', ...headersFor(protocol, apiKey) },
       body: JSON.stringify(body),
       signal,
-      redirect: 'error',
     });
     const latencyMs = elapsed();
     const { status } = response;

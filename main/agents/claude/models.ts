@@ -4,6 +4,7 @@ import { assertSafeCliModelId } from '#shared/cli-models';
 import type { CliModelOption } from '#shared/records/agents';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
+import { fetchWithoutRedirect } from '../../fetch';
 import { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from '../../models';
 import { textWithin } from '../../text-within';
 import { timeLimit } from '../../time-limit';
@@ -27,8 +28,7 @@ async function fetchModels(env: Environment, configured: string | undefined, sig
   const baseUrl = trimmedText(env.ANTHROPIC_BASE_URL) ?? PUBLIC_ADDRESS;
   if (!key || signal?.aborted || !isValidEndpointBaseUrl(baseUrl)) return [];
   const limit = timeLimit(CLAUDE_MODELS_TIMEOUT_MS);
-  const response = await fetch(`${normalizeEngineBaseUrl(baseUrl, 'anthropic')}/v1/models`, {
-    redirect: 'error',
+  const response = await fetchWithoutRedirect(`${normalizeEngineBaseUrl(baseUrl, 'anthropic')}/v1/models`, {
     headers: { 'x-api-key': key, 'anthropic-version': '2023-06-01', accept: 'application/json' },
     signal: signal ? AbortSignal.any([signal, limit]) : limit,
   });

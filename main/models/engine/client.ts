@@ -1,5 +1,6 @@
 import type { createAnthropic } from '@ai-sdk/anthropic';
 import { attempt } from '../../attempt';
+import { fetchWithoutRedirect } from '../../fetch';
 import { type EngineModel, isOpenAiHost } from './model';
 import type { EngineTool } from './options';
 
@@ -113,9 +114,6 @@ function describe(error: unknown): string {
   const message = error.message.replace('ended without a finish reason', 'ended without finish_reason');
   return 'statusCode' in error && error.statusCode ? `HTTP ${error.statusCode}: ${message}` : message;
 }
-
-/** The key must not follow a redirect to another server. */
-const fetchWithoutRedirect: typeof fetch = (url, init) => fetch(url, { ...init, redirect: 'error' });
 
 /** The libraries take a while to load, so each is loaded with its first request. */
 async function clientOf(model: EngineModel): Promise<Client> {

@@ -1,0 +1,42 @@
+import { once } from 'node:events';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
+import { expect, onTestFinished, test } from 'vitest';
+import { fetchWithoutRedirect } from './fetch';
+
+async function serve(answer: RequestListener): Promise<string> {
+  const server = createServer(answer).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  onTestFinished(() => {
+    server.close();
+    server.closeAllConnections();
+  });
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+test('an answer that stalls ends with its signal, also after garbage was collected', async () => {
+  setFlagsFromString('--expose-gc');
+  const collectGarbage = runInNewContext('gc') as () => void;
+  const address = await serve((_, response) => response.writeHead(200).write('慢'));
+  for (let round = 0; round < 4; round++) {
+    const stop = new AbortController();
+    const read = async () => (await fetchWithoutRedirect(address, { signal: stop.signal })).text();
+    const answer = read().catch(() => 'ended');
+    for (let i = 0; i < 10; i++) {
+      await setTimeout(10);
+      collectGarbage();
+    }
+    stop.abort();
+    expect(await answer).toBe('ended');
+  }
+});
+
+test('a redirect is refused', async () => {
+  const address = await serve((_, response) =>
+    response.writeHead(307, { location: 'http://example.com' }).end('there'),
+  );
+  await expect(fetchWithoutRedirect(address)).rejects.toThrow('fetch failed');
+});
