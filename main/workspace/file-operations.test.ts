@@ -82,7 +82,7 @@ test('a save is told to the other windows and known as the application’s own',
   });
   expect(answer).toMatchObject({ ok: true, data: { relPath, contentHash: computeContentHash('二') } });
   expect(told).toEqual([
-    ['draft saved', vault, relPath],
+    ['draft saved', vault, relPath, popout.pageId],
     ['own write', vault, relPath, computeContentHash('二')],
     ['changed', [{ type: 'change', relPath, workspaceRoot: vault }], popout.pageId],
   ]);

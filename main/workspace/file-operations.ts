@@ -45,7 +45,7 @@ export function registerFileCrudIpcHandlers(
       const access = runtime.resolveFileRequestAccess(pageId, relPath, 'write', workspaceRoot);
       const { restrictToDir, workspaceRoot: root } = access;
       const written = writeWorkspaceFile(root, relPath, content, { expectedHash, mustBeNew, restrictToDir });
-      if (endsDraft) hooks.onDraftSaved(root, written.relPath);
+      if (endsDraft) hooks.onDraftSaved(root, written.relPath, pageId);
       runtime.selfWriteTracker.record(root, written.relPath, written.contentHash);
       runtime.broadcastWorkspaceChanged([{ type: 'change', relPath: written.relPath, workspaceRoot: root }], pageId);
       return written;

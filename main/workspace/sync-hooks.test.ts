@@ -106,9 +106,9 @@ describe.each([
 
 test('what was kept of unsaved text goes with the save that is newer', () => {
   for (const relPath of ['甲/正文/a.md', '甲/正文/b.md']) {
-    drafts.saveDraft({ workspaceRoot: vault, relPath, content: '未存' });
+    drafts.saveDraft({ workspaceRoot: vault, relPath, content: '未存' }, 1);
   }
-  hooks.onDraftSaved(vault, '甲/正文/a.md');
+  hooks.onDraftSaved(vault, '甲/正文/a.md', 1);
   expect(drafts.listForWorkspace(vault)).toMatchObject([{ relPath: '甲/正文/b.md' }]);
 });
 

@@ -40,6 +40,13 @@ test('keeps one draft for each document, however its place is written', () => {
   expect(drafts.clearDraft(vault, '甲/a.md')).toBe(false);
 });
 
+test('a draft that one window left is not ended by what another saves, until it was offered there', () => {
+  drafts.saveDraft({ workspaceRoot: book, relPath: 'a.md', content: '主窗口' }, 1);
+  expect(drafts.clearDraft(book, 'a.md', 2)).toBe(false);
+  expect(drafts.listForWorkspace(book, { pageId: 2 })).toMatchObject([{ content: '主窗口' }]);
+  expect(drafts.clearDraft(book, 'a.md', 2)).toBe(true);
+});
+
 test('a draft goes when the document on disk holds the same text, and only then', () => {
   write(join(book, 'saved.md'), '一样');
   write(join(folder, 'outside.md'), '一样');

@@ -36,18 +36,21 @@ export function registerSessionIpcHandlers(
   ipc.register({
     'drafts:save': (draft, sender) => {
       assertDraftAccess(windows, sender, draft.relPath);
-      return drafts.saveDraft({ ...draft, workspaceRoot: draftRoot(windows, sender, draft.workspaceRoot) });
+      return drafts.saveDraft(
+        { ...draft, workspaceRoot: draftRoot(windows, sender, draft.workspaceRoot) },
+        sender.pageId,
+      );
     },
     'drafts:clear': ({ workspaceRoot, relPath }, sender) => {
       assertDraftAccess(windows, sender, relPath);
-      return { cleared: drafts.clearDraft(draftRoot(windows, sender, workspaceRoot), relPath) };
+      return { cleared: drafts.clearDraft(draftRoot(windows, sender, workspaceRoot), relPath, sender.pageId) };
     },
     'drafts:listForWorkspace': (workspaceRoot, sender) => {
       const onlyRelPath = assertDraftAccess(windows, sender);
       const root = authorizedRoot(windows, sender, workspaceRoot);
       const vault = onlyRelPath ? null : parentVaultOf(root);
       if (vault) drafts.migrateVaultBookDraftsToBookRoot(vault.vaultRoot, vault.bookFolder, root);
-      return drafts.listForWorkspace(root, { onlyRelPath });
+      return drafts.listForWorkspace(root, { onlyRelPath, pageId: sender.pageId });
     },
     'session:load': (workspaceRoot, sender) => {
       const root = authorizedRoot(windows, sender, workspaceRoot);
