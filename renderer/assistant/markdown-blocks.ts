@@ -37,3 +37,14 @@ export function splitMarkdown(text: string): string[] {
   blocks.push(text.slice(start));
   return blocks;
 }
+
+/** Thirty quotes and lists within each other. */
+const DEEP = /^(?:(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])){30}|[ \t]{200})/m;
+const MARKS = /[*_~[]/g;
+const MAX_MARKS = 2000;
+
+/**
+ * Whether parsing this block would take minutes, or fail and take the conversation from the screen. Nobody writes such
+ * a text, but a model that repeats itself does.
+ */
+export const isTangled = (block: string) => DEEP.test(block) || (block.match(MARKS)?.length ?? 0) > MAX_MARKS;

@@ -2,7 +2,7 @@ import './markdown.css';
 import { memo } from 'react';
 import Markdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
-import { splitMarkdown } from './markdown-blocks';
+import { isTangled, splitMarkdown } from './markdown-blocks';
 
 const PLUGINS = [remarkGfm];
 const COMPONENTS: Components = {
@@ -42,8 +42,12 @@ export const AssistantMarkdown = memo(({ content, streaming = false }: Assistant
   </div>
 ));
 
-const Block = memo(({ text }: { text: string }) => (
-  <Markdown remarkPlugins={PLUGINS} components={COMPONENTS}>
-    {text}
-  </Markdown>
-));
+const Block = memo(({ text }: { text: string }) =>
+  isTangled(text) ? (
+    <p>{text}</p>
+  ) : (
+    <Markdown remarkPlugins={PLUGINS} components={COMPONENTS}>
+      {text}
+    </Markdown>
+  ),
+);
