@@ -2,7 +2,7 @@ import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { Program } from '../tests/journeys/harness';
 import { StubModelServer } from '../tests/stub-model-server';
-import { type Bench, limit, median, meterWork } from './measure';
+import { type Bench, limit, median, meterWork, p95, watchKeys } from './measure';
 
 const QUESTIONS = 150;
 const PARAGRAPH = `潮水退去以后，礁石上只剩下一盏灯。**她不点灯**，只上去看一眼。${'塔里没有风，石阶被雨泡软了。'.repeat(9)}\n\n`;
@@ -41,26 +41,22 @@ const bench: Bench = async () => {
 
     // By now the earlier messages have been parsed.
     await setTimeout(2000);
-    const pieces = await page.evaluateHandle(watchPieces, LONG_ANSWER.join('').length);
-    let release = () => {};
-    const hold = new Promise<void>((resolve) => (release = resolve));
-    model.script.push({ text: LONG_ANSWER, delay: 4, hold });
-    await page.keyboard.press('Enter');
-    await pieces.evaluate(({ first }) => first);
-    const beforeAnswer = await work();
-    const count = await pieces.evaluate(({ last }) => last);
-    const pieceMs = ((await work()) - beforeAnswer) / count;
-    release();
+    const alone = await typeInChapter(page);
+    model.script.push({ text: LONG_ANSWER, delay: 5 });
+    await page.getByRole('textbox', { name: '消息' }).press('Enter');
+    await page.locator('.stream-cursor').waitFor();
+    const beside = await typeInChapter(page);
+    if ((await page.locator('.stream-cursor').count()) === 0) throw new Error('the answer has ended too early');
 
     return [
       { what: 'work to open a conversation of 300 long messages', ms: median(opened), ...limit(200) },
       { what: 'scripts for a key in the next question', ms: keyMs, ...limit(8) },
       {
-        what: 'work for a piece of an answer of 100,000 characters',
-        ms: pieceMs,
-        floor: 'the time of a frame',
-        floorMs: 1000 / 60,
-        atMost: 1,
+        what: 'show a key typed in a chapter while an answer of 100,000 characters streams',
+        ms: beside,
+        floor: 'without it',
+        floorMs: alone,
+        atMost: 1.5,
       },
     ];
   } finally {
@@ -87,20 +83,13 @@ async function talk(page: Page, baseUrl: string): Promise<void> {
   );
 }
 
-/** `first` resolves with the first piece of the next answer, `last` with the one that makes it whole, to their number. */
-function watchPieces(length: number) {
-  let count = 0;
-  let begin = () => {};
-  const first = new Promise<void>((resolve) => (begin = resolve));
-  const last = new Promise<number>((resolve) =>
-    novelApi!.onAssistantEvent((event) => {
-      if (event.type !== 'delta') return;
-      count++;
-      begin();
-      if (event.partial.length === length) requestAnimationFrame(() => resolve(count));
-    }),
-  );
-  return { first, last };
+/** The time from a key to the frame that shows it; the 95th percentile. */
+async function typeInChapter(page: Page): Promise<number> {
+  await page.locator('.cm-content').click();
+  const times = await watchKeys(page);
+  for (let key = 0; key < KEYS; key++) await Promise.all([page.keyboard.press('a'), setTimeout(60)]);
+  await times.evaluate((times) => times.stop());
+  return p95(await times.jsonValue());
 }
 
 /** Resolves when the conversation has been painted. */

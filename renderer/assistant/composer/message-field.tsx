@@ -29,7 +29,7 @@ export function MessageField({ ref, book, onMention, onSubmit }: MessageFieldPro
   const [trigger, setTrigger] = useState<Trigger | null>(null);
   const [highlighted, setHighlighted] = useState(0);
   const popupId = useId();
-  const rows = usePopupRows(trigger, book);
+  const rows = usePopupRows(draft === '' ? null : trigger, book);
   const at = Math.min(highlighted, rows.length - 1);
 
   function edit(text: string, caret: number): void {
@@ -42,26 +42,32 @@ export function MessageField({ ref, book, onMention, onSubmit }: MessageFieldPro
   function pick({ text, relPath }: PopupRow): void {
     const field = ref.current!;
     const caret = field.selectionStart;
+    const start = relPath ? mentionStart(draft, caret) : 0;
     field.focus();
-    if (relPath) field.setSelectionRange(mentionStart(draft, caret), caret);
-    else field.select();
-    document.execCommand('insertText', false, text);
-    if (relPath) onMention(relPath);
+    // The caret may have left the name that was being typed.
+    if (start >= 0) {
+      field.setSelectionRange(start, relPath ? caret : draft.length);
+      document.execCommand('insertText', false, text);
+      if (relPath) onMention(relPath);
+    }
     setTrigger(null);
   }
 
-  function handleKeyDown(event: KeyboardEvent): void {
+  function actionOf(event: KeyboardEvent): (() => void) | undefined {
     // Some input methods report the key that ends a composition only by this code.
     const isComposing = event.nativeEvent.isComposing || event.keyCode === 229;
     const isEnter = event.key === 'Enter' && !event.shiftKey && !isComposing;
-    const move = (by: number) => setHighlighted((at + by + rows.length) % rows.length);
-    const act =
-      (rows.length > 0 &&
-        ((event.key === 'ArrowDown' && (() => move(1))) ||
-          (event.key === 'ArrowUp' && (() => move(-1))) ||
-          ((event.key === 'Tab' || isEnter) && (() => pick(rows[at]!))) ||
-          (event.key === 'Escape' && (() => setTrigger(null))))) ||
-      (isEnter && onSubmit);
+    if (rows.length > 0) {
+      if (event.key === 'ArrowDown') return () => setHighlighted((at + 1) % rows.length);
+      if (event.key === 'ArrowUp') return () => setHighlighted((at - 1 + rows.length) % rows.length);
+      if (event.key === 'Tab' || isEnter) return () => pick(rows[at]!);
+      if (event.key === 'Escape') return () => setTrigger(null);
+    }
+    return isEnter ? onSubmit : undefined;
+  }
+
+  function handleKeyDown(event: KeyboardEvent): void {
+    const act = actionOf(event);
     if (!act) return;
     event.preventDefault();
     act();

@@ -24,7 +24,7 @@ test('a popup lists what contains the typed text', () => {
   expect(mentionCandidates(files, '')).toHaveLength(12);
   expect(mentionCandidates(files, 'lUO')[1]).toBe(files[2]);
   expect(mentionCandidates(files, '/29.')).toEqual([files[29]]);
-  expect([mentionStart('看 @温伯', 5), mentionStart('看温伯', 3)]).toEqual([2, 3]);
+  expect([mentionStart('看 @温伯', 5), mentionStart('看温伯', 3)]).toEqual([2, -1]);
 });
 
 const viewport = { width: 1400, height: 880 };

@@ -41,8 +41,8 @@ export function triggerAt(text: string, caret: number): Trigger | null {
 /** An "@" and what was typed of a name behind it. */
 const MENTION = /@([^\s@]*)$/;
 
-/** Where the name that is being typed begins, with its "@"; the caret when there is none. */
-export const mentionStart = (text: string, caret: number): number => MENTION.exec(text.slice(0, caret))?.index ?? caret;
+/** Where the name that is being typed begins, with its "@"; -1 when there is none. */
+export const mentionStart = (text: string, caret: number): number => text.slice(0, caret).search(MENTION);
 
 const holds = (texts: string[], query: string) =>
   texts.some((text) => text.toLowerCase().includes(query.toLowerCase()));

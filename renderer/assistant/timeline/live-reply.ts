@@ -14,8 +14,8 @@ export const liveReply = (runtime: BookRuntimeState): AssistantMessage => ({
 });
 
 /**
- * Gives each message its React key. A finished answer keeps the key of the live one: it stays on the page as it is, and
- * what the writer has unfolded in it stays so.
+ * Gives each message its React key. A finished answer keeps the key of the live one, so it stays on the page as it is
+ * instead of being parsed and drawn anew.
  */
 export function useMessageKeys({ activeThread: { messages }, busy, requestId }: BookRuntimeState) {
   const keys = useRef(new Map<string, string>());
