@@ -13,9 +13,9 @@ interface Guides {
   byId: Record<string, Guide>;
 }
 
-const storedGuide = (guides: Guides, id: string, text: string): Guides => ({
+const withGuide = (guides: Guides, id: string, stored: string, typed = stored): Guides => ({
   ...guides,
-  byId: { ...guides.byId, [id]: { typed: text, stored: text } },
+  byId: { ...guides.byId, [id]: { stored, typed } },
 });
 
 function isOpenOneChanged({ openId, byId }: Guides): boolean {
@@ -40,8 +40,7 @@ export function useGuides(connectors: Overview<KbConnectorOverview>, bookKey: st
     savingId,
     textOf: (id: string) => byId[id]?.typed ?? '',
 
-    type: (id: string, typed: string) =>
-      setGuides((now) => ({ ...now, byId: { ...now.byId, [id]: { stored: now.byId[id]?.stored ?? '', typed } } })),
+    type: (id: string, typed: string) => setGuides((now) => withGuide(now, id, now.byId[id]?.stored ?? '', typed)),
 
     close: (id: string) => setGuides((now) => (now.openId === id ? { ...now, openId: null } : now)),
 
@@ -54,12 +53,12 @@ export function useGuides(connectors: Overview<KbConnectorOverview>, bookKey: st
       const answer = await api.kbConnector.readProfile({ id });
       if (!isNewest()) return;
       setReading(false);
-      if (answer.ok) setGuides((now) => storedGuide(now, id, answer.data.content));
+      if (answer.ok) setGuides((now) => withGuide(now, id, answer.data.content));
     },
 
     /** Opens a guide that was just written, unless the writer is changing another: then it waits behind its button. */
     showNew: (id: string, text: string) =>
-      setGuides((now) => (isOpenOneChanged(now) ? now : storedGuide({ ...now, openId: id }, id, text))),
+      setGuides((now) => (isOpenOneChanged(now) ? now : withGuide({ ...now, openId: id }, id, text))),
 
     async save(id: string, name: string): Promise<void> {
       const sent = byId[id]?.typed ?? '';
@@ -70,11 +69,9 @@ export function useGuides(connectors: Overview<KbConnectorOverview>, bookKey: st
       if (!answer) return;
       connectors.show(answer.overview);
       setGuides((now) => {
-        const typed = now.byId[id]?.typed ?? sent;
-        const saved = storedGuide(now, id, answer.content);
+        const typed = now.byId[id]?.typed;
         // What was typed meanwhile stays.
-        if (typed !== sent) saved.byId[id]!.typed = typed;
-        return saved;
+        return withGuide(now, id, answer.content, typed === sent ? undefined : typed);
       });
       connectors.setStatus(`已保存「${name}」《调用指南》。`);
     },
