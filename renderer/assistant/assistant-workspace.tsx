@@ -8,6 +8,7 @@ import { IconButton } from '../controls/icon-button';
 import { Loading } from '../controls/loading';
 import { useAssistantDraftStore } from '../state/assistant-draft-store';
 import { useAssistantStore } from '../state/assistant-store';
+import { useSettingsStore } from '../state/settings-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { AssistantComposer } from './composer/assistant-composer';
 import { ThreadBar } from './thread-bar';
@@ -52,6 +53,16 @@ function Banners() {
           <span className="cut" title={error}>
             {error}
           </span>
+          {/* A connection that lacks its key or model says where to give them. */}
+          {/请在「?设置/.test(error) && (
+            <button
+              type="button"
+              className="button is-small"
+              onClick={() => void useSettingsStore.getState().openModal('providers')}
+            >
+              去配置
+            </button>
+          )}
           <IconButton icon={X} title="关闭助手错误提示" onClick={useAssistantStore.getState().clearError} />
         </p>
       )}
