@@ -62,6 +62,10 @@ test('the book’s own choice comes before the general one, and follows the book
   expect(skills.getEnabledSkillIds('/书')).toEqual(['甲']);
   writeFileSync(join(folder, 'skills/skills-config.json'), '{"bookOv');
   expect(skills.getEnabledSkillIds('/书')).toHaveLength(2);
+
+  skills.setGlobalEnabled('甲', false);
+  const copy = readdirSync(join(folder, 'skills')).find((name) => name.includes('.bad-'))!;
+  expect(readFileSync(join(folder, 'skills', copy), 'utf8')).toBe('{"bookOv');
 });
 
 describe('the skills that ship with the program', () => {

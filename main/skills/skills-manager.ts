@@ -1,10 +1,10 @@
-import { lstatSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { SkillSummary, SkillsOverview } from '#shared/records/skills';
 import { parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
-import { atomicWriteJson } from '../files';
+import { atomicWriteJson, keepBadCopy } from '../files';
 import { assertValidSafeSkillId } from './ids';
 import { importSkillFolderArchive, importSkillZipArchive } from './import';
 import { type BuiltinPresetSkill, readBuiltinPresetSkills } from './presets';
@@ -263,9 +263,13 @@ export class SkillsManager {
     };
   }
 
-  #loadConfig(): SkillsConfig {
+  #storedConfig(): Record<string, unknown> | undefined {
     const stored: unknown = attempt(() => JSON.parse(readFileSync(this.#configPath, 'utf8')));
-    const { disabledGlobal, bookOverrides, seededBuiltins } = isPlainObject(stored) ? stored : {};
+    return isPlainObject(stored) ? stored : undefined;
+  }
+
+  #loadConfig(): SkillsConfig {
+    const { disabledGlobal, bookOverrides, seededBuiltins } = this.#storedConfig() ?? {};
     const books = Object.entries(isPlainObject(bookOverrides) ? bookOverrides : {});
     return {
       version: 1,
@@ -280,6 +284,8 @@ export class SkillsManager {
   #changeConfig(change: (config: SkillsConfig) => void): void {
     const config = this.#loadConfig();
     change(config);
+    // What the writer chose may still be read by somebody.
+    if (existsSync(this.#configPath) && !this.#storedConfig()) keepBadCopy(this.#configPath);
     atomicWriteJson(this.#configPath, config);
   }
 }
