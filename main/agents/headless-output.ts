@@ -1,4 +1,4 @@
-import { isPlainObject } from '#shared/values';
+import { isPlainObject, isText } from '#shared/values';
 import { attempt } from '../attempt';
 import { AnswerText } from './answer-text';
 import { LineCutter } from './lines';
@@ -66,5 +66,3 @@ function extractJsonStreamDelta(line: string): { error?: string; delta?: string;
   if (piece !== undefined) return { delta: piece };
   return isText(result) ? { finalText: result } : {};
 }
-
-const isText = (value: unknown): value is string => typeof value === 'string';

@@ -1,5 +1,5 @@
 import type { ToolStep } from '#shared/records/assistant';
-import { isPlainObject, trimmedText } from '#shared/values';
+import { isPlainObject, isText, trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
 
 /** What one line of the tool's output says. Lines that say nothing of interest are empty. */
@@ -78,5 +78,3 @@ function toolResultIn(blocks: readonly Fields[]): ClaudeStreamLineInfo['toolResu
 const extractOptionalMessageId = (message: unknown) => (isPlainObject(message) ? trimmedText(message.id) : undefined);
 
 const blocksOf = ({ content }: Fields): Fields[] => (Array.isArray(content) ? content.filter(isPlainObject) : []);
-
-const isText = (value: unknown): value is string => typeof value === 'string';

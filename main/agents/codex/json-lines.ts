@@ -1,5 +1,5 @@
 import type { ToolStep } from '#shared/records/assistant';
-import { isPlainObject } from '#shared/values';
+import { isPlainObject, isText } from '#shared/values';
 import { attempt } from '../../attempt';
 
 /** What one line of the tool's output says. Lines that say nothing of interest are empty. */
@@ -62,5 +62,4 @@ function itemEvent(event: 'item.started' | 'item.updated' | 'item.completed', it
   return { itemId, toolStep: { id: itemId, tool, label, status } };
 }
 
-const isText = (value: unknown): value is string => typeof value === 'string';
 const firstText = (...values: unknown[]) => values.find(isText);
