@@ -39,7 +39,10 @@ export function handleFlowSelectionChange({ nodes }: { nodes: StoryNode[] }): vo
   const ids = cardsOf(nodes);
   const before = canvas.getState().selectedPlacementIds;
   const isSame = ids.length === before.length && ids.every((id, index) => id === before[index]);
-  if (!isSame) canvas.setState({ selectedPlacementIds: ids });
+  if (isSame) return;
+  // The inspector shows the cards around which a box was just drawn, no longer a frame that was clicked before.
+  const isMany = ids.length >= 2;
+  canvas.setState({ selectedPlacementIds: ids, ...(isMany && { editingFrameId: null, editingEdgeId: null }) });
 }
 
 const cardsOf = (nodes: readonly StoryNode[]) => nodes.filter(({ type }) => type === 'stickyCard').map(({ id }) => id);

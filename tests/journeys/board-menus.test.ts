@@ -25,6 +25,16 @@ async function pressRight(target: Locator): Promise<void> {
   await main.mouse.click(box.x + 40, box.y + 100, { button: 'right' });
 }
 
+/** Draws a box around everything. */
+async function selectAll(): Promise<void> {
+  const pane = (await main.locator('.react-flow__pane').boundingBox())!;
+  await main.mouse.move(pane.x + 8, pane.y + 8);
+  await main.mouse.down();
+  await main.mouse.move(pane.x + pane.width - 20, pane.y + pane.height - 20, { steps: 6 });
+  await main.mouse.up();
+  await main.getByText('已选 2 张卡片').waitFor();
+}
+
 const EMPTY_PAGE = { id: 'page-1', name: '主线', edgeStyle: 'polyline', frames: [], placements: [], edges: [] };
 
 beforeAll(async () => {
@@ -103,13 +113,11 @@ test('a line gets a text and dashes, and loses them again', async () => {
   expect(await label.count()).toBe(0);
 });
 
-test('several cards become a summary, which leads back to them, and a document', async () => {
-  const pane = (await main.locator('.react-flow__pane').boundingBox())!;
-  await main.mouse.move(pane.x + 8, pane.y + 8);
-  await main.mouse.down();
-  await main.mouse.move(pane.x + pane.width - 20, pane.y + pane.height - 20, { steps: 6 });
-  await main.mouse.up();
-  await main.getByText('已选 2 张卡片').waitFor();
+test('several cards become a frame, and a summary, which leads back to them, and a document', async () => {
+  await selectAll();
+  await button('打包成画框').click();
+  await button('删除画框').last().waitFor();
+  await selectAll();
   expect(await seriousFaults(main)).toEqual([]);
   await button('汇总为新卡片').click();
   await stored(() => card('借火 → 归来')?.origin).toMatchObject({ kind: 'storyline-export' });
