@@ -166,8 +166,9 @@ test('with the permission of the writer the assistant changes a chapter, and the
 test('what a model writes is text, whatever it holds', async () => {
   const text =
     '<img src=x onerror="document.title=1"> [网页](https://a.test) ![图](https://a.test/b.png)\n\n| 日子 | 低潮 |\n| - | - |\n| 初三 | 03:26 |\n\n1. 一\n2. 二\n\n```\n代码\n```';
-  model.script.push({ text });
-  await ask('画一张表');
+  model.script.push({ text, delay: 300 });
+  await field().fill('画一张表');
+  await button('发送消息').dblclick({ delay: 100 });
   await replies().getByText('<img src=x').waitFor();
   await shot('markdown');
   const shown = replies().last();

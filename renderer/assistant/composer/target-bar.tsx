@@ -17,7 +17,8 @@ export function ComposerTargetControlsBar({ onSubmit }: { onSubmit(): void }) {
           className="send is-stop"
           title="停止生成"
           aria-label="停止生成"
-          onClick={() => void useAssistantStore.getState().stop()}
+          // The second click of a double one was meant for the button that sends.
+          onClick={({ detail }) => detail < 2 && void useAssistantStore.getState().stop()}
         >
           <Stop className="icon" weight="fill" />
         </button>
