@@ -177,7 +177,7 @@ describe('a token', () => {
     expect(await answered).toBe(401);
   });
 
-  test('of an agent that stays reads the book between turns, and never writes chapters', async () => {
+  test('of an agent that stays only reads the book between turns, and never writes chapters', async () => {
     const { token, revokeTurnGrant } = grant(true);
     expect(revokeTurnGrant).toBeUndefined();
     expect(grant(true, true).token).toBe(token);
@@ -187,6 +187,16 @@ describe('a token', () => {
     Object.assign(entry, { busy: false, activeTurnToken: null, turnController: null, requestId: null });
     expect((await post(token, call('book_read_file', { path: CHAPTER }))).text).toContain('旧');
     expect((await post(token, call('skill_read', { skillId: 'a' }))).text).toContain('禁止读取技能文件');
+    for (const [tool, args] of [
+      ['book_write_file', { path: '设定/a.md', content: '新' }],
+      ['memory_write', { text: '新' }],
+      ['log_append', { title: '新' }],
+      ['card_create', { title: '新' }],
+      ['board_patch', { ops: [] }],
+    ] as const) {
+      expect((await post(token, call(tool, args))).text).toContain('[NO_ACTIVE_TURN]');
+    }
+    expect(entry.ledger.getCheckpoints()).toEqual([]);
     startTurn();
     expect(grant(true).token).not.toBe(token);
     expect((await post(token, write)).status).toBe(401);

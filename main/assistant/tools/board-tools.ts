@@ -8,18 +8,18 @@ import { attempt } from '../../attempt';
 import type { VaultBookAdapter } from '../../book';
 import { isStrictlyInside, realPath } from '../../files';
 import { type Args, clamped, givenText, required, stringOnly, type Tool, textList, trimmed } from './arguments';
-import { inBook } from './book-tools';
+import { changesBook, inBook } from './book-tools';
 import { finishBookWrite } from './writes';
 
 /** The story board and the card box. */
 export const BOARD_TOOLS: Record<string, Tool> = {
   board_read: inBook(({ adapter }) => adapter.readBoard()),
-  board_write: inBook((ctx, { board, summary }) => {
+  board_write: changesBook((ctx, { board, summary }) => {
     const snapshot = ctx.adapter.writeBoard(board);
     const warnings = collectBoardLinkedWarnings(ctx.adapter, ctx.adapter.readBoard());
     return finishBookWrite(ctx, snapshot, summary, '更新故事看板配置', { warnings });
   }),
-  board_patch: inBook((ctx, { ops, summary }) => {
+  board_patch: changesBook((ctx, { ops, summary }) => {
     const { board, ...snapshot } = ctx.adapter.patchBoard(Array.isArray(ops) ? (ops as BoardPatchOp[]) : []);
     const warnings = collectBoardLinkedWarnings(ctx.adapter, board);
     return finishBookWrite(ctx, snapshot, summary, '增量更新故事看板', { warnings });
@@ -40,7 +40,7 @@ export const BOARD_TOOLS: Record<string, Tool> = {
     return { total: found.length, cards: found.slice(0, clamped(args.limit, 1, 200, 50)) };
   }),
   card_read: inBook(({ adapter }, args) => findCard(adapter, args)),
-  card_create: inBook((ctx, args) => {
+  card_create: changesBook((ctx, args) => {
     const title = required(args.title, '卡片标题不能为空');
     const {
       card,
@@ -49,12 +49,12 @@ export const BOARD_TOOLS: Record<string, Tool> = {
     } = ctx.adapter.upsertCard({ title, ...cardFields(args), origin: { kind: 'manual' } });
     return finishBookWrite(ctx, snapshot, args.summary, `新建卡片 · ${card.title}`, { card });
   }),
-  card_update: inBook((ctx, args) => {
+  card_update: changesBook((ctx, args) => {
     const changes = { id: cardId(args), title: givenText(args.title), ...cardFields(args) };
     const { card, collection: _, ...snapshot } = ctx.adapter.upsertCard({ ...changes, mustExist: true });
     return finishBookWrite(ctx, snapshot, args.summary, `更新卡片 · ${card.title}`, { card });
   }),
-  card_delete: inBook((ctx, args) => {
+  card_delete: changesBook((ctx, args) => {
     const id = cardId(args);
     const { deleted, collection: _, ...snapshot } = ctx.adapter.deleteCard(id);
     if (!deleted) throw noSuchCard(id);

@@ -3,7 +3,7 @@ import type { VaultBookAdapter } from '../../book';
 import type { ToolExecutionContext } from '../entry';
 import { type Args, contentOf, givenText, required, type Tool, textOf, trimmed } from './arguments';
 import { listFilesForModel } from './file-list';
-import { finishBookWrite, guardedWrite } from './writes';
+import { assertTurnGoesOn, finishBookWrite, guardedWrite } from './writes';
 
 type InBook = ToolExecutionContext & { adapter: VaultBookAdapter };
 
@@ -15,6 +15,13 @@ export const inBook =
     if (!adapter) throw new Error('当前未绑定具体作品目录，请先在工作区打开或选择一本小说。');
     return run({ ...ctx, adapter }, args);
   };
+
+/** As `inBook`, for tools that change the book in another way than `guardedWrite`. */
+export const changesBook = (run: (ctx: InBook, args: Args) => unknown): Tool =>
+  inBook((ctx, args) => {
+    assertTurnGoesOn(ctx);
+    return run(ctx, args);
+  });
 
 /** The documents of the book, its memory, its creation log, and the skills of the turn. */
 export const DOCUMENT_TOOLS: Record<string, Tool> = {
@@ -52,13 +59,13 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
   log_read: inBook(({ adapter }, { limitEntries }) =>
     adapter.readLog(typeof limitEntries === 'number' ? { limitEntries } : {}),
   ),
-  log_append: inBook((ctx, { title, content }) => {
+  log_append: changesBook((ctx, { title, content }) => {
     const { entry, ...snapshot } = ctx.adapter.appendLog({ title: textOf(title), content: textOf(content) });
     return finishBookWrite(ctx, snapshot, '', `追加创作日志 · ${trimmed(title)}`, { entry });
   }),
 };
 
-const writeMemory = inBook((ctx, { text, summary }) => {
+const writeMemory = changesBook((ctx, { text, summary }) => {
   const snapshot = ctx.adapter.writeMaterialFile(AGENTS_FILENAME, textOf(text));
   return finishBookWrite(ctx, snapshot, summary, '更新 AGENTS.md 长期记忆', {});
 });

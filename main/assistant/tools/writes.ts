@@ -87,12 +87,25 @@ export function finishBookWrite<Extra extends object>(
   return { ok: true, ...recorded, relPath, addedLines, removedLines, ...extra };
 }
 
-/** Whether chapters may be written. Throws for a path with a manuscript folder when no turn runs. */
+/** Whether chapters may be written. Throws when no turn runs. */
 function assertActiveTurnIfManuscript(ctx: ToolExecutionContext, path: string): boolean {
   const isManuscript = splitPath(path).some((segment) => segment.toLowerCase() === MANUSCRIPT_DIR_NAME);
-  if (!isManuscript) return false;
+  if (!isManuscript) {
+    assertTurnGoesOn(ctx);
+    return false;
+  }
   assertActiveTurn(ctx);
   return ctx.allowManuscriptWrite ?? false;
+}
+
+/**
+ * An agent that stays between turns may go on after the writer has stopped it. No answer would show what it changes, so
+ * it could not be taken back.
+ */
+export function assertTurnGoesOn(ctx: ToolExecutionContext): void {
+  if (ctx.isTurnActive?.() === false) {
+    throw new SandboxError('NO_ACTIVE_TURN', '当前没有活跃的创作助手回合，已拒绝修改作品');
+  }
 }
 
 function assertActiveTurn(ctx: ToolExecutionContext): void {
