@@ -59,8 +59,7 @@ export function createSessionActions(
         if (!isHere()) return;
         const valid = new Set(flattenWorkspaceFiles(snapshot.tree).map(({ relPath }) => relPath));
         // Offer the drafts before the writer can type in their documents, also those whose document is gone: then the
-        // draft
-        // is all that is left of the text.
+        // draft is all that is left of the text.
         if (drafts.ok) set({ recoverableDrafts: drafts.data });
 
         if (session.ok && session.data) {
