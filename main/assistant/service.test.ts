@@ -217,3 +217,12 @@ test('only the main window may talk to the assistant', async () => {
   const refused = await desk.host.request(desk.host.opened.at(-1)!, 'assistant:getState', { bookId: '雾港' });
   expect(refused).toMatchObject({ ok: false, code: 'FORBIDDEN_WINDOW' });
 });
+
+test('who only looks at a conversation is not asked to open the keyring', async () => {
+  const secrets = () => readFileSync(join(desk.userData, 'secrets.vault'), 'utf8');
+  const before = secrets();
+  await desk.ask('getState');
+  expect(secrets()).toBe(before);
+  await desk.send('你好');
+  expect(secrets()).not.toBe(before);
+});

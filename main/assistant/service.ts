@@ -39,6 +39,8 @@ interface AssistantOptions {
 
 interface Signed {
   integrityKey: Buffer;
+  /** To be awaited before something may be signed. */
+  keepKey(): Promise<void>;
   permissions: ManuscriptPermissionStore;
 }
 
@@ -144,7 +146,8 @@ export class AssistantService implements TurnHooks {
     permissionScope: 'session' | 'book' = 'session',
   ): Promise<BookRuntimeState> {
     return this.#changeIdle(scope, '调整正文编辑权限', async (entry) => {
-      const { permissions } = await this.#openSigned();
+      const { permissions, keepKey } = await this.#openSigned();
+      await keepKey();
       await applyEntryManuscriptPermission(entry, enabled, permissionScope, permissions);
     });
   }
@@ -185,6 +188,8 @@ export class AssistantService implements TurnHooks {
 
   /** Resolves when the answer has ended. How it failed stands in the state; only a refused message rejects. */
   async send(payload: AssistantSendPayload): Promise<BookRuntimeState> {
+    const { permissions, keepKey } = await this.#openSigned();
+    await keepKey();
     const entry = await this.#resolve(payload);
     this.#activeBookKey = entry.bookKey;
     if (entry.busy || entry.mutating) {
@@ -210,7 +215,6 @@ export class AssistantService implements TurnHooks {
       clearEntryTurnGuard(entry);
       throw error;
     }
-    const { permissions } = await this.#openSigned();
     return executeAssistantTurn({
       services: this.options.services,
       modes: this.#modes,
@@ -362,17 +366,20 @@ export class AssistantService implements TurnHooks {
   }
 
   async #resolve(scope: AssistantScope): Promise<OwnedEntry> {
-    const { integrityKey } = await this.#openSigned();
-    return this.#entries.resolve(this.options.authorize(scope), integrityKey);
+    const { integrityKey, keepKey } = await this.#openSigned();
+    const entry = this.#entries.resolve(this.options.authorize(scope), integrityKey);
+    // Records of earlier versions have just been signed.
+    if (entry.ledger.getCheckpoints().length > 0) await keepKey();
+    return entry;
   }
 
   /** What the assistant keeps is signed with a key from the vault, which is opened when somebody first needs it. */
   #openSigned(): Promise<Signed> {
     const open = async () => {
       const { vault } = this.options.services;
-      const integrityKey = await resolveIntegrityKey(vault);
+      const { key: integrityKey, keep: keepKey } = await resolveIntegrityKey(vault);
       const permissions = await createManuscriptPermissionStore(this.#permissionsPath, integrityKey, vault);
-      return { integrityKey, permissions };
+      return { integrityKey, keepKey, permissions };
     };
     this.#signed ??= open().catch((error) => {
       this.#signed = null;

@@ -4,21 +4,38 @@ import type { AssistantServices } from '../given';
 const KEY_ENTRY = '__internal__:integrity-key';
 const KEY = /^[\da-f]{64}$/i;
 
+interface IntegrityKey {
+  key: Buffer;
+  /** To be awaited before something is signed: stores a key that was only just made. */
+  keep(): Promise<void>;
+}
+
 /**
- * The key that signs the assistant's own records, so that nobody can put records of their own among them. When the
- * vault can't be used there is a key for this run only, and what other runs have signed can't be checked.
+ * The key that signs the assistant's own records, so that nobody can put records of their own among them. A new one is
+ * not stored at once, as the system may ask for a password then, also those who never ask the assistant anything. When
+ * the vault can't be used there is a key for this run only, and what other runs have signed can't be checked.
  */
-export async function resolveIntegrityKey(vault: AssistantServices['vault']): Promise<Buffer> {
+export async function resolveIntegrityKey(vault: AssistantServices['vault']): Promise<IntegrityKey> {
+  const complain = (error: unknown) =>
+    console.warn('[Quilvane] The key for the assistant’s records cannot be kept:', error);
+  const key = randomBytes(32);
+  const nothingToKeep = async () => {};
   try {
     const stored = (await vault?.get(KEY_ENTRY))?.trim();
-    if (stored && KEY.test(stored)) return Buffer.from(stored, 'hex');
-    const key = randomBytes(32);
-    await vault?.set(KEY_ENTRY, key.toString('hex'));
-    return key;
+    if (stored && KEY.test(stored)) return { key: Buffer.from(stored, 'hex'), keep: nothingToKeep };
   } catch (error) {
-    console.warn('[Quilvane] The key for the assistant’s records cannot be kept:', error);
-    return randomBytes(32);
+    complain(error);
+    return { key, keep: nothingToKeep };
   }
+  let kept: Promise<void> | undefined;
+  const store = async () => void (await vault?.set(KEY_ENTRY, key.toString('hex')));
+  return {
+    key,
+    keep() {
+      kept ??= store().catch(complain);
+      return kept;
+    },
+  };
 }
 
 /**
