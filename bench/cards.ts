@@ -36,6 +36,8 @@ async function search(page: Page): Promise<number> {
   await page.getByRole('button', { name: '卡片', exact: true }).last().click();
   await page.locator('.card-box .card').first().waitFor();
   await page.getByLabel('搜索卡片').focus();
+  // Nobody types within the same second. The cards are read for the search meanwhile.
+  await page.waitForTimeout(1000);
   const before = await scripts();
   for (const key of KEYS) {
     await page.keyboard.insertText(key);

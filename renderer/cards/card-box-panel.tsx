@@ -15,7 +15,7 @@ import { samePathHere } from '../state/workspace-path';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { CardBoxComposer, useNewCard } from './card-box-composer';
 import { CardDetailEditorModal } from './card-detail-editor';
-import { COLOR_FILTER_OPTIONS, filterCards, ORIGIN_FILTER_OPTIONS, sortCards } from './card-filter';
+import { COLOR_FILTER_OPTIONS, filterCards, ORIGIN_FILTER_OPTIONS, prepareSearch, sortCards } from './card-filter';
 import { CardItemView } from './card-item-view';
 import { type CardExportTarget, ExportCardToDocModal } from './export-card-to-doc';
 
@@ -57,6 +57,7 @@ function CardBox() {
   const [exported, setExported] = useState<CardExportTarget | null>(null);
   const sorted = useMemo(() => sortCards(cards, floatingCardIds), [cards, floatingCardIds]);
   const shown = useMemo(() => filterCards(sorted, { query, color, origin }), [sorted, query, color, origin]);
+  useEffect(() => prepareSearch(cards), [cards]);
   const detailCard = cards.find(({ id }) => id === detailId);
   const [{ openDetail, exportCard }] = useState(() => ({
     openDetail: ({ id }: BookCard) => setDetailId(id),

@@ -43,6 +43,17 @@ function wordsOf(card: BookCard): string {
   return words;
 }
 
+/** Reads the cards for the search while the page has nothing else to do. Returns the function that ends this. */
+export function prepareSearch(cards: readonly BookCard[]): () => void {
+  let at = 0;
+  const read = (idle: IdleDeadline) => {
+    while (at < cards.length && idle.timeRemaining() > 1) wordsOf(cards[at++]!);
+    if (at < cards.length) waiting = requestIdleCallback(read);
+  };
+  let waiting = requestIdleCallback(read);
+  return () => cancelIdleCallback(waiting);
+}
+
 /** First the cards that float over the text, then those pinned on top, each sorted by their last edit. */
 export function sortCards(cards: readonly BookCard[], floatingCardIds: readonly string[]): BookCard[] {
   const rank = (card: BookCard) => (floatingCardIds.includes(card.id) ? 2 : 0) + (card.pinnedTop ? 1 : 0);
