@@ -32,3 +32,4 @@ if (route.kind === 'main') void useWorkspaceStore.getState().init();
 keepFocus();
 pasteOnlyWhereClicked();
 createRoot(document.getElementById('root')!).render(<Page />);
+requestIdleCallback(() => void import('./look/rare-characters'));

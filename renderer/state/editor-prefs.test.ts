@@ -61,7 +61,7 @@ test('the manuscript is styled by what is chosen', () => {
     '13px',
     '20px',
     'min(88%, 781px)',
-    '"我的 楷体", "Noto Sans SC", "PingFang SC", sans-serif',
+    '"我的 楷体", "Noto Sans SC", "Noto Sans SC Rare", "PingFang SC", sans-serif',
   ]);
   expect(document.documentElement.getAttribute('data-editor-grid')).toBe('dashed');
   expect(prefs().editorWidthPreset).toBe('wide');

@@ -51,7 +51,8 @@ export const EDITOR_WIDTH_PRESETS = {
   },
 } as const;
 
-const SANS_STACK = '"Inter", "Noto Sans SC", "PingFang SC", "Microsoft YaHei UI", system-ui, sans-serif';
+const SANS_STACK =
+  '"Inter", "Noto Sans SC", "Noto Sans SC Rare", "PingFang SC", "Microsoft YaHei UI", system-ui, sans-serif';
 
 export const EDITOR_FONT_PRESETS = {
   sans: { label: '思源黑体（默认）', desc: '清晰现代开源无衬线黑体', stack: SANS_STACK },

@@ -49,7 +49,7 @@ export function applyEditorTypographyCssVars(prefs: PersistedGlobalPrefs): void 
 function fontStack(preset: EditorFontPreset, customFont: string): string {
   const custom = preset === 'custom' ? customFont.replace(/[;{}<>]/g, '').trim() : '';
   if (!custom) return (EDITOR_FONT_PRESETS[preset] ?? EDITOR_FONT_PRESETS.sans).stack;
-  return `${/[,"']/.test(custom) ? custom : `"${custom}"`}, "Noto Sans SC", "PingFang SC", sans-serif`;
+  return `${/[,"']/.test(custom) ? custom : `"${custom}"`}, "Noto Sans SC", "Noto Sans SC Rare", "PingFang SC", sans-serif`;
 }
 
 const root = () => globalThis.document?.documentElement;
