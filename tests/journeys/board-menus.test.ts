@@ -82,6 +82,7 @@ test('a colour from the menu keeps the text that was being written on the card',
   await main.getByLabel('卡片内容').and(main.locator(':focus')).waitFor();
   await main.keyboard.type('父亲提着火种出海。');
   await pressRight(main.locator('.react-flow__node-stickyCard').first());
+  expect(await seriousFaults(main)).toEqual([]);
   await main.getByRole('menuitemradio', { name: '颜色：浅粉' }).click();
   await stored(() => card('借火')).toMatchObject({ content: '父亲提着火种出海。', color: 'pink' });
 });
@@ -117,6 +118,12 @@ test('several cards become a frame, and a summary, which leads back to them, and
   await selectAll();
   await button('打包成画框').click();
   await button('删除画框').last().waitFor();
+  await main.locator('.frame header').click({ button: 'right', position: { x: 12, y: 12 } });
+  await item('重命名画框').click();
+  await main.getByLabel('画框名称').and(main.locator(':focus')).waitFor();
+  await main.keyboard.type('第一卷');
+  await main.keyboard.press('Enter');
+  await stored(() => shown().frames).toMatchObject([{ title: '第一卷' }]);
   await selectAll();
   expect(await seriousFaults(main)).toEqual([]);
   await button('汇总为新卡片').click();
