@@ -8,12 +8,19 @@ export interface OneCall {
 }
 export type OneReply = { answer: unknown } | { failure: { message: string; code?: unknown; syscall?: unknown } };
 
-/** Should the program be killed while it waits, nobody else ends this process. */
-const LAST_RESORT_MS = 20_000;
+/** Ends this process when the program that waits for it has gone, or should have ended it long ago. */
+const WATCHDOG = `
+  const program = require('node:worker_threads').workerData;
+  const end = () => process.kill(process.pid, 'SIGKILL');
+  setInterval(() => process.ppid === program || end(), 500);
+  setTimeout(end, 20_000);`;
 
-/** The other side of `callProcess`: answers one call with one of these functions, which may run for ever. */
+/**
+ * The other side of `callProcess`: answers one call with one of these functions, which may run for ever. The argument of
+ * the process is the id of the one that waits.
+ */
 export async function answerOneCall(functions: Record<string, (...args: never[]) => unknown>): Promise<void> {
-  new Worker(`setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${LAST_RESORT_MS})`, { eval: true }).unref();
+  new Worker(WATCHDOG, { eval: true, workerData: Number(process.argv[2]) }).unref();
   const { name, args } = JSON.parse(await text(process.stdin)) as OneCall;
   let reply: OneReply;
   try {

@@ -16,7 +16,7 @@ export async function callProcess(
 ): Promise<unknown> {
   const limit = timeLimit(limitMs, `读取${source}超时（>${limitMs / 1000}s），已停止，请缩小范围或简化查询`);
   let printed = '';
-  const { stderr } = await streamCliProcess(process.execPath, [workerFile(worker)], {
+  const { stderr } = await streamCliProcess(process.execPath, [workerFile(worker), String(process.pid)], {
     cwd: tmpdir(),
     env: process.env,
     stdinText: JSON.stringify(call),

@@ -1,9 +1,12 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, renameSync, rmSync, statSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { KbSyncProgress } from '#shared/records/knowledge';
 import { temporaryFolder } from '../../tests/temporary-folder';
+import { workerFile } from '../worker';
 import { createKnowledgeIndex, type IndexNews, type LibraryPaths } from './indexing';
 import { createKnowledgeSearch } from './searching';
 import { ExternalReferences } from './shelf/external-process';
@@ -292,7 +295,7 @@ describe('the reference shelf', () => {
     expect(await search.setExternalDbPath(null)).toEqual({ works: [], externalDbPath: null, externalWorksCount: 0 });
   });
 
-  test('gives up an external database that never answers', async () => {
+  test('gives up an external database that never answers, and leaves nothing behind when the program has gone', async () => {
     const path = join(home, 'endless.sqlite');
     const db = new Database(path);
     db.exec(`CREATE VIEW works AS WITH RECURSIVE n (i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n)
@@ -305,6 +308,13 @@ describe('the reference shelf', () => {
     const again = performance.now();
     await expect(external.getCard({ cardId: 'scene:1' })).rejects.toThrow('读取外部参考库超时');
     expect(performance.now() - again).toBeLessThan(1000);
+
+    const gone = '1';
+    const left = spawn(process.execPath, [workerFile('external-reference'), gone], {
+      stdio: ['pipe', 'ignore', 'ignore'],
+    });
+    left.stdin.end(JSON.stringify({ name: 'listWorks', args: [path] }));
+    expect(await once(left, 'exit')).toEqual([null, 'SIGKILL']);
   });
 });
 
