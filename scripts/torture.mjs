@@ -1,4 +1,5 @@
-// npm run torture: kills the program while somebody writes in it, and counts what is lost; then while the assistant does.
+// npm run torture: kills the program while somebody writes in it, and counts what is lost; then while the assistant does,
+// cards are written on the board, a passage grows in a chapter and a mounted folder is indexed.
 // Bounded by `--minutes N` (5) or `--kills N`; `--seed N` repeats a run, `--from N` begins with that round of it.
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -28,7 +29,7 @@ const limits = {
 };
 const { kills, typed, lost, overdue, faults } = await torture(seed, limits, console.log);
 console.log(`${kills} kills, ${typed} characters typed, ${lost} lost, ${overdue} of them older than five seconds`);
-console.log('now while the assistant writes');
+console.log('now while the assistant, the board, a growing passage and a mounted folder are busy');
 const rewritten = await tortureAssistant(seed, { ...limits, minutes: limits.minutes / 4 }, console.log);
 console.log(`${rewritten.kills} kills, ${rewritten.writes} writes that could be undone`);
 faults.push(...rewritten.faults);

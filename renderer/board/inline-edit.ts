@@ -6,12 +6,16 @@ import { samePathHere } from '../state/workspace-path';
 import { type CardDraft, shownPage, useStorylineCanvasState } from './canvas-state';
 import { announce, handleStartInlineEdit, handleStopInlineEdit, handleUpdateCard } from './card-actions';
 
+/** How long (ms) words may wait while somebody goes on writing. A crash may lose five seconds of work. */
+const SAVE_AFTER_MS = 3000;
+
 /** Texts that could not be saved, by the placement on which they were written. The next edit there goes on with them. */
 const unsaved = new Map<string, CardDraft>();
 
 /**
- * The text of a card while it is written on the board. However the writing ends, the text is saved, in the book in
- * which it was begun; only `cancelAndExit` drops it. When it cannot be saved, the card opens again with it.
+ * The text of a card while it is written on the board. It is saved every few seconds and however the writing ends, in
+ * the book in which it was begun; only `cancelAndExit` brings the former text back. When it cannot be saved, the card
+ * opens again with it.
  */
 export function useStickyCardInlineEdit(placementId: string, card: BookCard, prefers: 'title' | 'body') {
   const [draft, setDraft] = useState(() => unsaved.get(placementId) ?? { title: card.title, content: card.content });
@@ -25,9 +29,12 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
     /** What the card holds, as far as this edit knows. The card's own text may have been changed elsewhere. */
     let sent: CardDraft = { title: card.title, content: card.content };
     let isCancelled = false;
+    let timer: ReturnType<typeof setTimeout> | undefined;
 
     /** Does nothing when there is nothing new. The writing may go on afterwards. */
     async function commit(): Promise<void> {
+      clearTimeout(timer);
+      timer = undefined;
       if (isCancelled) return;
       unsaved.delete(placementId);
       const written = latest;
@@ -57,6 +64,7 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
       type(change: Partial<CardDraft>) {
         latest = { ...latest, ...change };
         setDraft(latest);
+        timer ??= setTimeout(commit, SAVE_AFTER_MS);
       },
       commit,
       commitAndExit() {
@@ -64,8 +72,9 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
         handleStopInlineEdit(placementId);
       },
       cancelAndExit() {
+        latest = { title: card.title, content: card.content };
+        void commit();
         isCancelled = true;
-        unsaved.delete(placementId);
         handleStopInlineEdit(placementId);
       },
       /** What the large editor goes on with. */

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { BoardDocument } from '#shared/records/board';
 import type { BookCard } from '#shared/records/cards';
 import { HeldBridge } from '../../tests/held-bridge';
@@ -89,6 +89,20 @@ test('the window asks for it before it closes, and Escape alone drops it', async
   await write('不要了');
   await press('Escape');
   expect([area(), saves()]).toEqual([null, []]);
+});
+
+test('a card is saved while it is still being written, and Escape brings its former text back', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await write('父亲');
+  await write('父亲出海');
+  expect(saves()).toEqual([]);
+  await act(() => vi.advanceTimersByTimeAsync(4000));
+  expect(saves()).toMatchObject([{ content: '父亲出海' }]);
+  await saved({ content: '父亲出海' });
+  expect(area()!.value).toBe('父亲出海');
+  await press('Escape');
+  expect(saves()).toEqual([{ bookRoot: '/a', id: 'card-1', content: '台风前夜。', mustExist: true }]);
 });
 
 test('a text that cannot be saved opens again, with the reason', async () => {

@@ -161,7 +161,8 @@ export class Program {
     for (;;) {
       const found = await find();
       if (found) return found as NonNullable<T>;
-      if (this.process.exitCode !== null || Date.now() > deadline) throw new Error(`no ${what}\n${this.output}`);
+      const hasEnded = this.process.exitCode !== null || this.process.signalCode !== null;
+      if (hasEnded || Date.now() > deadline) throw new Error(`no ${what}\n${this.output}`);
       await new Promise((again) => setTimeout(again, 20));
     }
   }

@@ -1,18 +1,25 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { FileChange } from '#shared/records/assistant';
 import { dice } from '../dice';
-import { Program } from '../journeys/harness';
+import { isAlive, Program } from '../journeys/harness';
 import { StubModelServer, type StubReply } from '../stub-model-server';
 import { lastingFolder } from '../temporary-folder';
+import { BoardHand } from './board-hand';
 import { brokenFiles } from './disk-check';
+import { GrowingPassage } from './growing-passage';
+import { MountedNotes } from './mounted-notes';
 import { nextWrite } from './torture';
+import { Writer } from './writer';
 
 const BOOK = '退潮以后';
 /** The id of a book that was opened from the shelf. */
 const OPEN_BOOK = '.';
 const DOCUMENTS = ['正文/第1章 借灯.md', '正文/第2章 澄口镇.md', '人物/林海.md', '大纲/总纲.md'];
+/** The writer types in it, which the assistant leaves alone. */
+const CHAPTER = '第3章 归人';
 /** Made by the assistant. */
 const NEW_DOCUMENT = '设定/灯塔.md';
 
@@ -26,7 +33,8 @@ type Drafts = Record<string, number>;
 /**
  * Ends the program while the assistant rewrites a book, again and again. After each crash every document must be as one
  * of the writes left it. The page must offer to undo exactly the writes that have happened, and that must bring back
- * every text word for word. Returns what went wrong.
+ * every text word for word. Meanwhile cards are written on the board, a passage grows in a chapter, and a folder is
+ * indexed. Returns what went wrong.
  */
 export async function tortureAssistant(
   seed: number,
@@ -37,12 +45,19 @@ export async function tortureAssistant(
   const toll = { kills: 0, writes: 0, faults: [] as string[] };
   const home = lastingFolder();
   const vault = Object.fromEntries(DOCUMENTS.map((relPath) => [`${BOOK}/${relPath}`, textOf(1)]));
+  vault[`${BOOK}/正文/${CHAPTER}.md`] = '((写雨夜打斗))\n\n';
   const model = await StubModelServer.start();
-  let program = Program.start({ home, vault });
+  const notesFolder = join(home, '笔记');
+  mkdirSync(notesFolder);
+  let program = Program.start({ home, vault, dialogs: [{ path: notesFolder }] });
   let drafts: Drafts = { ...Object.fromEntries(DOCUMENTS.map((relPath) => [relPath, 1])), [NEW_DOCUMENT]: 0 };
   const known = new Set<string>();
+  let passage: GrowingPassage | undefined;
   try {
     await allowEverything(program, model);
+    passage = await GrowingPassage.open(program, BOOK, CHAPTER);
+    const board = new BoardHand(BOOK);
+    const sideshows = [passage, board, await MountedNotes.mount(program, notesFolder)];
     while (toll.kills < kills && Date.now() < end) {
       const round = ++toll.kills;
       const fault = (what: string) => {
@@ -53,7 +68,13 @@ export async function tortureAssistant(
       model.fallback = rewriting({ ...drafts }, roll);
       await say(program, `改第 ${round} 遍`);
       await program.until('request to the model', () => model.chats.length > 0);
-      await wait(roll(600));
+      let crashedAt = Number.POSITIVE_INFINITY;
+      const running = sideshows.map((show) =>
+        show.run(program, dice(roll(10_000))).catch((error) => {
+          if (Date.now() < crashedAt) fault(`${error.stack}`);
+        }),
+      );
+      await wait(roll(12_000));
       const records = join(program.userData, 'assistant-checkpoints');
       // On a slow machine nothing may have been written so far.
       mkdirSync(records, { recursive: true });
@@ -61,13 +82,19 @@ export async function tortureAssistant(
       const moment = roll(3);
       if (moment < 2) await Promise.race([wait(2000), nextWrite(folders[moment]!)]);
       await wait(roll(10));
+      crashedAt = Date.now();
+      const processes = processesOf(home);
       await program.kill();
+      await Promise.all(running);
       model.requests.length = 0;
 
       for (const file of brokenFiles(home)) fault(`${file} is broken`);
       const found = readDrafts(program, fault);
       program = Program.start({ home });
-      await openBook(program);
+      const { writer, drafts: unsaved } = await Writer.open(program, BOOK);
+      if (unsaved.length > 0) await writer.save(CHAPTER);
+      for (const show of sideshows) for (const what of await show.check(program, crashedAt)) fault(what);
+      for (const { pid, name } of processes) if (isAlive(pid)) fault(`${name} outlived the program`);
       const offered = (await changesOf(program)).filter(({ changeId }) => !known.has(changeId));
       for (const { changeId } of offered) known.add(changeId);
       for (const [relPath, draft] of Object.entries(found)) {
@@ -92,6 +119,7 @@ export async function tortureAssistant(
   } finally {
     await program.stop();
     await model.close();
+    await passage?.close();
   }
   return toll;
 }
@@ -108,7 +136,7 @@ function rewriting(drafts: Drafts, roll: (n: number) => number): () => StubReply
     }
     return { name: 'book_write_file', args: { path: relPath, content: textOf(draft + 1) } };
   };
-  return () => ({ toolCalls: [write(), write(), write()] });
+  return () => ({ toolCalls: [write(), write(), write()], delay: 300 });
 }
 
 function readDrafts(program: Program, fault: (what: string) => void): Drafts {
@@ -124,7 +152,7 @@ function readDrafts(program: Program, fault: (what: string) => void): Drafts {
 }
 
 async function allowEverything(program: Program, model: StubModelServer): Promise<void> {
-  await openBook(program);
+  await Writer.open(program, BOOK);
   const endpoint = {
     name: '模型',
     protocol: 'openai',
@@ -140,12 +168,6 @@ async function allowEverything(program: Program, model: StubModelServer): Promis
     [OPEN_BOOK, endpoint] as const,
   );
   for (const answer of answers) if (!answer.ok) throw new Error(answer.error);
-}
-
-async function openBook(program: Program): Promise<void> {
-  const page = await program.mainPage();
-  await page.getByTitle(`打开《${BOOK}》`).click();
-  await page.locator('.cm-content:visible').waitFor();
 }
 
 async function say(program: Program, text: string): Promise<void> {
@@ -169,4 +191,15 @@ async function undo(program: Program, changeId: string): Promise<void> {
     request,
   );
   if (!answer.ok) throw new Error(`${answer.code}: ${answer.error}`);
+}
+
+/** Everything that runs on this data, by what its command line or its environment says. */
+function processesOf(home: string): { pid: number; name: string }[] {
+  const lines = execFileSync('ps', ['axeww', '-o', 'pid=,comm=,args='], { encoding: 'utf8', maxBuffer: 1 << 28 }).split(
+    '\n',
+  );
+  return lines
+    .filter((line) => line.includes(home))
+    .map((line) => line.trim().split(/\s+/))
+    .map(([pid, name]) => ({ pid: Number(pid), name: name! }));
 }
