@@ -1,13 +1,37 @@
-const REDIRECTS = [301, 302, 303, 307, 308];
+import { lookup } from 'node:dns/promises';
+import { Readable } from 'node:stream';
+import { sendWebRequest } from './web-request';
+
+/** These have no body, not even an empty one. */
+const EMPTY = [204, 205, 304];
 
 /**
- * Fetches without following a redirect, because the key in a request must not go to another server. The option for that,
- * `redirect: 'error'`, is of no use: once Node 20 has collected garbage, an answer that stalls no longer ends with its
- * signal, and so neither the writer nor a time limit can stop it.
+ * Does what `fetch` does, but without its limits: that one gives up when nothing has come for five minutes, which a model
+ * on the writer's own computer may take to read a long question. And once Node 20 has collected garbage, some answers no
+ * longer end with their signal, so that nobody could stop a model that stalls. No redirect is followed, because the key
+ * in a request must not go to another server.
  */
-export const fetchWithoutRedirect: typeof fetch = async (address, init) => {
-  const response = await fetch(address, { ...init, redirect: 'manual' });
-  if (!REDIRECTS.includes(response.status)) return response;
-  await response.body?.cancel();
-  throw new TypeError('fetch failed', { cause: new Error('unexpected redirect') });
+export const fetchWithoutRedirect: typeof fetch = async (address, init = {}) => {
+  const { method, headers, body, signal } = init;
+  signal?.throwIfAborted();
+  const answer = await sendWebRequest(new URL(String(address)), {
+    method: method === 'POST' ? method : 'GET',
+    headers: Object.fromEntries(new Headers(headers)),
+    body: body as string | undefined,
+    signal: signal ?? new AbortController().signal,
+    resolve: (host) => lookup(host, { all: true }),
+  }).catch((cause) => {
+    signal?.throwIfAborted();
+    throw new TypeError('fetch failed', { cause });
+  });
+  const { statusCode: status = 0, statusMessage: statusText } = answer;
+  if (status >= 300 && status < 400 && answer.headers.location) {
+    answer.destroy();
+    throw new TypeError('fetch failed', { cause: new Error('unexpected redirect') });
+  }
+  const told = Object.entries(answer.headersDistinct).flatMap(([name, values = []]) =>
+    values.map((value): [string, string] => [name, value]),
+  );
+  const content = EMPTY.includes(status) ? null : (Readable.toWeb(answer) as ReadableStream<Uint8Array>);
+  return new Response(content, { status, statusText, headers: told });
 };
