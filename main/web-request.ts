@@ -2,6 +2,9 @@ import type { LookupAddress } from 'node:dns';
 import { type IncomingMessage, request as requestPlain } from 'node:http';
 import { request as requestSecure } from 'node:https';
 
+/** After so long a silence (ms) the other side is asked whether it is still there. */
+const KEEP_ALIVE_MS = 30_000;
+
 export interface WebRequest {
   method?: 'GET' | 'POST';
   headers?: Record<string, string>;
@@ -28,6 +31,8 @@ export function sendWebRequest(url: URL, { resolve, body, ...options }: WebReque
         );
       },
     });
+    // A connection that was lost without a word, as in a computer that slept, ends after some seconds more.
+    request.on('socket', (socket) => socket.setKeepAlive(true, KEEP_ALIVE_MS));
     request.on('error', reject);
     request.on('response', (answer) => {
       // Whoever stops reading early does not wait for an error.
