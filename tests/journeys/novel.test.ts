@@ -131,19 +131,25 @@ test('chapters are written, one passage that grew is kept, another thrown away',
   await page.getByTitle('在「第一卷」中新增章节').click();
   await tab('第02章 新章节').waitFor();
   await page.locator('.cm-content:focus').waitFor();
-  await page.keyboard.insertText('阿葵提着空灯上山。');
+  await page.keyboard.insertText('阿葵提着空灯去找温伯。');
   await expect.poll(() => onDisk(NEXT)).toContain('空灯');
 });
 
 test('the assistant checks a character against the text, changes his note, and the writer takes that back', async () => {
+  // His note lies open beside the chapter, where each has half the width and still says that it is saved.
+  await page.locator('.qv-entity-hint', { hasText: '温伯' }).click({ modifiers: ['Control'] });
+  await tab('温伯').waitFor();
+  await expect.poll(() => page.getByTitle('当前原稿已同步至磁盘').filter({ visible: true }).count()).toBe(2);
   const read = { toolCalls: [{ name: 'book_read_file', args: { path: KEEPER } }] };
   model.script.push(read, writes({ [KEEPER]: `${OUTLINE[KEEPER]}右膝有旧伤。\n` }), { text: '补上了他的旧伤。' });
   await ask('温伯和正文对得上吗？', '补上了他的旧伤。');
   const change = page.getByRole('region', { name: `文件改动 ${KEEPER}` }).last();
   expect(onDisk(KEEPER)).toContain('右膝');
+  await page.locator('.cm-line', { hasText: '右膝有旧伤' }).waitFor();
   await change.getByRole('button', { name: '撤回' }).click();
   await change.getByText('已撤回').waitFor();
   expect(onDisk(KEEPER)).toBe(OUTLINE[KEEPER]);
+  await page.locator('.cm-line', { hasText: '右膝有旧伤' }).waitFor({ state: 'detached' });
 });
 
 test('a folder of sources is mounted and quoted', async () => {
@@ -172,7 +178,7 @@ test('the book is exported', async () => {
   await dialog.getByText(/^导出完成/).waitFor();
   const prose = readFileSync(exported, 'utf8');
   expect(prose).toContain(KEPT);
-  expect(prose).toContain('阿葵提着空灯上山。');
+  expect(prose).toContain('阿葵提着空灯去找温伯。');
   expect(prose).not.toContain('写温伯');
   await page.keyboard.press('Escape');
 });
@@ -198,6 +204,7 @@ test('who quits in the middle of an answer finds everything where it was', async
   await tab('第1章 新章节').waitFor();
   await tab('第02章 新章节').and(page.locator('[aria-selected=true]')).waitFor();
   await text().getByText('天亮了。').waitFor();
+  await tab('温伯').waitFor();
   await page.locator('.reply', { hasText: '因为右膝' }).getByText('已中断').waitFor();
   await page.getByText('剪成弧形。').waitFor();
   expect(await page.getByRole('combobox', { name: '助手渠道' }).innerText()).toContain('Claude');
