@@ -8,9 +8,11 @@ import { isAlive, Program } from '../journeys/harness';
 import { StubModelServer, type StubReply } from '../stub-model-server';
 import { lastingFolder } from '../temporary-folder';
 import { BoardHand } from './board-hand';
-import { brokenFiles } from './disk-check';
+import { brokenFiles, leftovers } from './disk-check';
 import { GrowingPassage } from './growing-passage';
 import { MountedNotes } from './mounted-notes';
+import type { Dice } from './sideshow';
+import { SmallDisk } from './small-disk';
 import { nextWrite } from './torture';
 import { Writer } from './writer';
 
@@ -22,6 +24,7 @@ const DOCUMENTS = ['正文/第1章 借灯.md', '正文/第2章 澄口镇.md', '�
 const CHAPTER = '第3章 归人';
 /** Made by the assistant. */
 const NEW_DOCUMENT = '设定/灯塔.md';
+const ALL = [...DOCUMENTS, NEW_DOCUMENT];
 
 const FILLER = '潮水退去以后，礁石上只剩下一盏灯。\n'.repeat(500);
 const title = (draft: number) => `第 ${draft} 稿`;
@@ -44,6 +47,7 @@ export async function tortureAssistant(
   const end = Date.now() + minutes * 60_000;
   const toll = { kills: 0, writes: 0, faults: [] as string[] };
   const home = lastingFolder();
+  const disk = new SmallDisk(home, 256);
   const vault = Object.fromEntries(DOCUMENTS.map((relPath) => [`${BOOK}/${relPath}`, textOf(1)]));
   vault[`${BOOK}/正文/${CHAPTER}.md`] = '((写雨夜打斗))\n\n';
   const model = await StubModelServer.start();
@@ -51,6 +55,7 @@ export async function tortureAssistant(
   mkdirSync(notesFolder);
   let program = Program.start({ home, vault, dialogs: [{ path: notesFolder }] });
   let drafts: Drafts = { ...Object.fromEntries(DOCUMENTS.map((relPath) => [relPath, 1])), [NEW_DOCUMENT]: 0 };
+  let startedAt = Date.now();
   const known = new Set<string>();
   let passage: GrowingPassage | undefined;
   try {
@@ -65,16 +70,20 @@ export async function tortureAssistant(
         tell(`✗ ${what}`);
       };
       const roll = dice(seed * 10_000 + round);
-      model.fallback = rewriting({ ...drafts }, roll);
+      model.fallback = rewriting(program, roll);
       await say(program, `改第 ${round} 遍`);
       await program.until('request to the model', () => model.chats.length > 0);
       let crashedAt = Number.POSITIVE_INFINITY;
-      const running = sideshows.map((show) =>
+      const isFull = disk.canBeFull && roll(4) === 0;
+      // The board says so when it cannot save, and other programs cannot write either.
+      const running = (isFull ? [passage] : sideshows).map((show) =>
         show.run(program, dice(roll(10_000))).catch((error) => {
           if (Date.now() < crashedAt) fault(`${error.stack}`);
         }),
       );
-      await wait(roll(12_000));
+      await wait(roll(8000));
+      const makeRoom = isFull ? disk.fill() : () => {};
+      await wait(roll(8000));
       const records = join(program.userData, 'assistant-checkpoints');
       // On a slow machine nothing may have been written so far.
       mkdirSync(records, { recursive: true });
@@ -86,10 +95,13 @@ export async function tortureAssistant(
       const processes = processesOf(home);
       await program.kill();
       await Promise.all(running);
+      makeRoom();
       model.requests.length = 0;
 
       for (const file of brokenFiles(home)) fault(`${file} is broken`);
+      for (const file of leftovers(home, startedAt)) fault(`${file} stays for ever`);
       const found = readDrafts(program, fault);
+      startedAt = Date.now();
       program = Program.start({ home });
       const { writer, drafts: unsaved } = await Writer.open(program, BOOK);
       if (unsaved.length > 0) await writer.save(CHAPTER);
@@ -114,9 +126,11 @@ export async function tortureAssistant(
         }
         drafts = undone;
       }
-      tell(`${round}. killed after ${offered.length} writes of the assistant`);
+      tell(`${round}. killed after ${offered.length} writes of the assistant${isFull ? ', with a full disk' : ''}`);
     }
   } finally {
+    await program.kill();
+    disk.remove();
     await program.stop();
     await model.close();
     await passage?.close();
@@ -124,28 +138,40 @@ export async function tortureAssistant(
   return toll;
 }
 
-/** A model that gives one document after the other its next draft, whole or in part. */
-function rewriting(drafts: Drafts, roll: (n: number) => number): () => StubReply {
-  const write = () => {
-    const relPath = Object.keys(drafts)[roll(5)]!;
-    const draft = drafts[relPath]!;
-    drafts[relPath] = draft + 1;
+/**
+ * A model that gives documents their next drafts, whole or in part. Now and then its server stops answering or ends the
+ * connection in the middle.
+ */
+function rewriting(program: Program, roll: Dice): () => StubReply {
+  const write = (relPath: string) => {
+    const draft = draftOf(program, relPath);
     if (draft > 0 && roll(2) === 0) {
       const patch = { target: title(draft), replacement: title(draft + 1) };
       return { name: 'book_patch_file', args: { path: relPath, ...patch } };
     }
     return { name: 'book_write_file', args: { path: relPath, content: textOf(draft + 1) } };
   };
-  return () => ({ toolCalls: [write(), write(), write()], delay: 300 });
+  return () => ({
+    toolCalls: ALL.toSpliced(roll(ALL.length), 1)
+      .toSpliced(roll(ALL.length - 1), 1)
+      .map(write),
+    delay: 300,
+    cut: roll(20) === 0,
+    hold: roll(20) === 0 ? new Promise(() => {}) : undefined,
+  });
+}
+
+function draftOf(program: Program, relPath: string): number {
+  if (!existsSync(join(program.vault, BOOK, relPath))) return 0;
+  return Number(/\d+/.exec(program.read(`${BOOK}/${relPath}`)));
 }
 
 function readDrafts(program: Program, fault: (what: string) => void): Drafts {
   return Object.fromEntries(
-    [...DOCUMENTS, NEW_DOCUMENT].map((relPath) => {
-      if (!existsSync(join(program.vault, BOOK, relPath))) return [relPath, 0];
-      const text = program.read(`${BOOK}/${relPath}`);
-      const draft = Number(/\d+/.exec(text));
-      if (text !== textOf(draft)) fault(`${relPath} holds what nobody wrote`);
+    ALL.map((relPath) => {
+      const draft = draftOf(program, relPath);
+      if (draft > 0 && program.read(`${BOOK}/${relPath}`) !== textOf(draft))
+        fault(`${relPath} holds what nobody wrote`);
       return [relPath, draft];
     }),
   );

@@ -23,7 +23,6 @@ export class BoardHand implements Sideshow {
   constructor(private readonly book: string) {}
 
   async run(program: Program, roll: Dice): Promise<void> {
-    this.#cards = [];
     const main = await program.mainPage();
     await main.evaluate(() => novelApi!.window.openBoardPopout({ bookId: '.' }));
     const page = await program.popout('popout-board');
@@ -48,24 +47,19 @@ export class BoardHand implements Sideshow {
       const placement = placements.find(({ cardId }) => cardId === card?.id);
       if (!card || !placement) return isOld(madeAt) ? [`card ${at} is gone from the board`] : [];
       const loss = text.lossOf(card.content, crashedAt);
-      const mayLie = places.slice(
-        Math.max(
-          0,
-          places.findLastIndex(({ since }) => isOld(since)),
-        ),
-      );
+      const settled = places.findLastIndex(({ since }) => isOld(since));
+      const isInPlace = places.slice(settled).some(({ x }) => !(Math.abs(x - placement.position.x) >= 1));
       return [
         ...(loss ? [] : [`card ${at} holds what nobody wrote: ${card.content}`]),
         ...(loss?.overdue ? [`card ${at} lost ${loss.overdue} characters older than five seconds`] : []),
-        ...(mayLie.some(({ x }) => Math.abs(x - placement.position.x) < 1)
-          ? []
-          : [`card ${at} is not where it was put`]),
+        ...(isInPlace ? [] : [`card ${at} is not where it was put`]),
       ];
     });
     for (const { cardId } of placements) {
       if (!cards.some(({ id }) => id === cardId)) faults.push('the board has a place for a card that does not exist');
     }
     // The next evening begins with an empty board.
+    this.#cards = [];
     for (const name of ['cards.json', 'board.json']) rmSync(this.#file(program, name), { force: true });
     return faults;
   }
@@ -90,14 +84,15 @@ export class BoardHand implements Sideshow {
 
   async #move(page: Page, at: number, right: number): Promise<void> {
     const box = (await page.locator('.react-flow__node-stickyCard').nth(at).boundingBox())!;
+    // Until it is seen there, it may be anywhere.
     const place = { x: Number.NaN, since: Number.POSITIVE_INFINITY };
     await page.mouse.move(box.x + 16, box.y + 8);
     await page.mouse.down();
     await page.mouse.move(box.x + 18, box.y + 10);
     await page.mouse.move(box.x + 16 + right, box.y + 8, { steps: 6 });
-    place.x = await lies(page, at);
     this.#cards[at]!.places.push(place);
     await page.mouse.up();
+    place.x = await lies(page, at);
     place.since = Date.now();
   }
 
