@@ -1,10 +1,9 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { rmSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { installAgent } from '../agents/install';
 import { StubModelServer } from '../stub-model-server';
+import { lastingFolder } from '../temporary-folder';
 import { seriousFaults } from './accessibility';
 import { Program } from './harness';
 
@@ -12,7 +11,7 @@ const NOTE = '人物/温伯.md';
 const BEFORE = '右手虎口有灯油烫的疤。\n右膝有旧伤。\n';
 const AFTER = '右手虎口有灯油烫的疤。\n右膝有旧伤，上不了北礁灯的台阶，从不对人说。\n卷三由阿葵点破。\n';
 
-const tools = mkdtempSync(join(tmpdir(), 'quilvane-tools-'));
+const tools = lastingFolder();
 let model: StubModelServer;
 let program: Program;
 let page: Page;

@@ -1,7 +1,6 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import type { Page } from 'playwright-core';
@@ -9,6 +8,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { KbConnectorInput } from '#shared/records/connectors';
 import { serveNotes } from '../connectors/notes-server.mjs';
 import { StubModelServer } from '../stub-model-server';
+import { lastingFolder } from '../temporary-folder';
 import { Program } from './harness';
 
 const NOTES_PROGRAM = join(import.meta.dirname, '../connectors/notes-server.mjs');
@@ -21,7 +21,7 @@ const closing: (() => unknown)[] = [];
 
 beforeEach(async () => {
   model = await StubModelServer.start();
-  const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
+  const home = lastingFolder();
   program = Program.start({ home, vault: { '长夜/正文/第1章.md': '夜深了。' } });
   page = await program.mainPage();
   book = join(program.vault, '长夜');

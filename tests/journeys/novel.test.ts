@@ -1,10 +1,10 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { installAgent } from '../agents/install';
 import { StubModelServer, type StubReply } from '../stub-model-server';
+import { lastingFolder } from '../temporary-folder';
 import { Program } from './harness';
 
 /**
@@ -21,7 +21,7 @@ const OUTLINE = {
 const NEXT = '正文/第一卷/第02章 新章节.md';
 const KEPT = '雨点砸在玻璃上，像有人在外面数石子。';
 
-const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
+const home = lastingFolder();
 const sources = join(home, '灯塔资料');
 const exported = join(home, '退潮以后.txt');
 const env = { PATH: `${join(home, 'tools')}:${process.env.PATH}` };

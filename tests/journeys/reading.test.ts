@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { lastingFolder } from '../temporary-folder';
 import { seriousFaults } from './accessibility';
 import { Program } from './harness';
 
@@ -26,7 +26,7 @@ const numbers = () => page.locator('.para button').allTextContents();
 const isWhole = (shown: string[]) => shown.every((number, at) => number === `#${Number(shown[0]!.slice(1)) + at}`);
 
 beforeAll(async () => {
-  const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
+  const home = lastingFolder();
   const folder = join(home, '近海资料');
   mkdirSync(join(folder, '灯塔'), { recursive: true });
   const manual =

@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { lastingFolder } from '../temporary-folder';
 import { seriousFaults } from './accessibility';
 import { Program } from './harness';
 
@@ -10,7 +10,7 @@ let program: Program;
 let page: Page;
 let dialog: Locator;
 beforeAll(async () => {
-  const home = mkdtempSync(join(tmpdir(), 'quilvane-journey-'));
+  const home = lastingFolder();
   const [notes, records] = ['近海手记', '海岸地方志'].map((name) => join(home, name)) as [string, string];
   for (const folder of [notes, records]) mkdirSync(folder);
   writeFileSync(join(notes, '潮汐.md'), '退潮以后，礁石上留着盐。');
