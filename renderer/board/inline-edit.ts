@@ -1,13 +1,10 @@
 import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { BookCard } from '#shared/records/cards';
 import { useCardStore } from '../state/card-store';
-import { onLeaving } from '../state/held-back-edits';
+import { HELD_BACK_MS, onLeaving } from '../state/held-back-edits';
 import { samePathHere } from '../state/workspace-path';
 import { type CardDraft, shownPage, useStorylineCanvasState } from './canvas-state';
 import { announce, handleStartInlineEdit, handleStopInlineEdit, handleUpdateCard } from './card-actions';
-
-/** How long (ms) words may wait while somebody goes on writing. A crash may lose five seconds of work. */
-const SAVE_AFTER_MS = 3000;
 
 /** Texts that could not be saved, by the placement on which they were written. The next edit there goes on with them. */
 const unsaved = new Map<string, CardDraft>();
@@ -64,7 +61,7 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
       type(change: Partial<CardDraft>) {
         latest = { ...latest, ...change };
         setDraft(latest);
-        timer ??= setTimeout(commit, SAVE_AFTER_MS);
+        timer ??= setTimeout(commit, HELD_BACK_MS);
       },
       commit,
       commitAndExit() {

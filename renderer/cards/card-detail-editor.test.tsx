@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { BookCard } from '#shared/records/cards';
 import { allSettled, HeldBridge } from '../../tests/held-bridge';
 import { useCardStore } from '../state/card-store';
@@ -28,6 +28,13 @@ const show = (shown = card) =>
       <CardDetailEditorModal card={shown} initialDraft={draft} onClose={close} onRequestExportToMd={close} />,
     ),
   );
+const cancel = () =>
+  act(async () => [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '取消')!.click());
+async function write(text: string): Promise<void> {
+  const area = document.querySelector('textarea')!;
+  Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')!.set!.call(area, text);
+  await act(async () => void area.dispatchEvent(new Event('input', { bubbles: true })));
+}
 const inputs = () => bridge.waiting('cards:upsert').map(({ input }) => input);
 
 beforeEach(async () => {
@@ -67,8 +74,24 @@ test('a card that is closed from elsewhere is saved, but only what was edited', 
 });
 
 test('what the writer discards is not saved', async () => {
-  const cancel = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '取消')!;
-  await act(async () => cancel.click());
+  await cancel();
   await act(async () => root.render(null));
   expect([close.mock.calls.length, inputs()]).toEqual([1, []]);
+});
+
+test('a card is saved while it is still being written, and what the writer discards then is taken back', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await write('');
+  await write('初三高潮，');
+  await act(async () => void vi.advanceTimersByTime(4000));
+  expect(inputs()).toEqual([{ id: 'a', content: '初三高潮，', mustExist: true }]);
+  const saved = { ...card, content: '初三高潮，' };
+  await act(() =>
+    bridge.answer('cards:upsert', { card: saved, collection: { version: 1, updatedAt: '', cards: [saved] } }),
+  );
+  await show(saved);
+  await cancel();
+  await act(async () => root.render(null));
+  expect(inputs()).toEqual([{ id: 'a', content: '', mustExist: true }]);
 });

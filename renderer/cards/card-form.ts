@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { BookCard, CardInput } from '#shared/records/cards';
 import { useCardStore } from '../state/card-store';
-import { onLeaving } from '../state/held-back-edits';
+import { HELD_BACK_MS, onLeaving } from '../state/held-back-edits';
 import { samePathHere } from '../state/workspace-path';
 import { useWorkspaceStore } from '../state/workspace-store';
 import { parseTagsInput } from './card-tags';
@@ -11,31 +11,39 @@ type Fields = ReturnType<typeof fieldsOf>;
 
 /**
  * The fields of a card while they are edited. Only what was edited is saved, because the assistant or another window
- * may change the rest meanwhile. When the form disappears in any other way than by `discard`, it is saved, too.
+ * may change the rest meanwhile. When the form disappears in any other way than by `discard`, it is saved, too. Its texts
+ * are also saved every few seconds, which `discard` takes back.
  */
 export function useCardForm(card: BookCard, initialDraft?: Pick<Fields, 'title' | 'content'>) {
   const [before] = useState(() => fieldsOf(card));
   const [fields, setFields] = useState<Fields>({ ...before, ...initialDraft });
   const [book] = useState(useCardStore.getState);
   const isDone = useRef(false);
+  /** What the card held before its texts were saved by themselves. */
+  const [former, setFormer] = useState<Partial<Pick<Fields, 'title' | 'content'>>>({});
 
   const now = fieldsOf(card);
-  const isEdited = (field: keyof Fields) => fields[field] !== before[field] && fields[field] !== now[field];
+  const isEdited = (field: keyof Fields) =>
+    fields[field] !== now[field] && (fields[field] !== before[field] || field in former);
   const edits: Partial<CardInput> = {
     ...(isEdited('title') && { title: fields.title.trim() || card.title.trim() || '未命名卡片' }),
     ...(isEdited('content') && { content: fields.content }),
     ...(isEdited('color') && { color: fields.color }),
     ...(isEdited('tags') && { tags: parseTagsInput(fields.tags) }),
   };
-  const hasEdits = Object.keys(edits).length > 0;
+  const isUnsaved = Object.keys(edits).length > 0;
+  const store = (change: Partial<CardInput>) =>
+    book.upsertCardForBook(book.bookId, book.bookRoot, { id: card.id, ...change, mustExist: true });
 
   /** Returns why it failed, or null. */
   async function save(): Promise<string | null> {
-    if (!hasEdits) return null;
-    const input = { id: card.id, ...edits, mustExist: true };
-    const saved = await useCardStore.getState().upsertCardForBook(book.bookId, book.bookRoot, input);
-    isDone.current = saved.ok;
-    return saved.ok ? null : saved.error;
+    if (isUnsaved) {
+      const saved = await store(edits);
+      isDone.current = saved.ok;
+      if (!saved.ok) return saved.error;
+    }
+    setFormer({});
+    return null;
   }
 
   const saveRest = useEffectEvent(async () => {
@@ -53,15 +61,32 @@ export function useCardForm(card: BookCard, initialDraft?: Pick<Fields, 'title' 
     };
   }, []);
 
+  const saveTexts = useEffectEvent(() => {
+    const { title, content } = edits;
+    if (isDone.current || (title === undefined && content === undefined)) return;
+    setFormer({
+      ...(title !== undefined && { title: now.title }),
+      ...(content !== undefined && { content: now.content }),
+      ...former,
+    });
+    void store({ title, content });
+  });
+  useEffect(() => {
+    if (!isUnsaved) return;
+    const timer = setInterval(saveTexts, HELD_BACK_MS);
+    return () => clearInterval(timer);
+  }, [isUnsaved]);
+
   return {
     fields,
-    hasEdits,
+    hasEdits: isUnsaved || Object.keys(former).length > 0,
     title: edits.title ?? card.title,
     content: edits.content ?? card.content,
     edit: (change: Partial<Fields>) => setFields((fields) => ({ ...fields, ...change })),
     save,
     discard() {
       isDone.current = true;
+      if (Object.keys(former).length > 0) void store(former);
     },
   };
 }

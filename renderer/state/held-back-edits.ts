@@ -1,3 +1,6 @@
+/** How long (ms) words may wait to be saved while somebody goes on writing. A crash may lose five seconds of work. */
+export const HELD_BACK_MS = 3000;
+
 const saves = new Set<() => Promise<unknown>>();
 
 /**
