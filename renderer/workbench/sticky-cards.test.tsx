@@ -62,6 +62,14 @@ test('what is typed after a save was sent outlives the answer', async () => {
   expect(text()).toBe('别处改的');
 });
 
+test('who never pauses is saved all the same', () => {
+  for (let words = 1; words <= 10; words++) {
+    type('潮'.repeat(words));
+    act(() => void vi.advanceTimersByTime(400));
+  }
+  expect(saves()).toMatchObject([{ content: '潮'.repeat(8) }]);
+});
+
 test('a note left for another book is saved into its own', async () => {
   type('临走写的');
   await act(async () => void store().loadCards('b', '/b'));
