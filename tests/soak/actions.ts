@@ -23,7 +23,7 @@ const PANELS = [
 export const ACTIONS: Record<string, [chance: number, Action]> = {
   'open a chapter': [12, (writer) => writer.openChapter(writer.one(CHAPTERS))],
   type: [20, type],
-  'close a chapter': [3, closeChapter],
+  'close a document': [3, (writer) => writer.closeTab()],
   'switch books': [3, (writer) => writer.openBook(writer.one(BOOKS))],
   'search the book': [3, search],
   'open by name': [3, openByName],
@@ -57,18 +57,6 @@ async function type({ page, press, roll, one }: Writer) {
   await press('Enter');
   if (roll(3) === 0) await press('Control+z');
   if (roll(3) === 0) await press('Control+s');
-}
-
-async function closeChapter({ program, page, button }: Writer) {
-  const closers = page.getByLabel(/^关闭标签页 第/);
-  const count = await closers.count();
-  if (count < 2) return;
-  await closers.first().click();
-  const save = button('保存并关闭');
-  await program.until('closed chapter', async () => {
-    if (await save.isVisible()) await save.click();
-    return (await closers.count()) < count;
-  });
 }
 
 async function search({ page, press, one }: Writer) {

@@ -49,9 +49,26 @@ export class Writer {
     await this.page.locator('.cm-content:visible').first().waitFor();
   }
 
+  /** Closes one tab, never that of the first chapter. Returns whether there was one. */
+  async closeTab(): Promise<boolean> {
+    const closers = this.page.getByLabel(/^关闭标签页 (?!第1章)/);
+    const count = await closers.count();
+    if (count === 0) return false;
+    await closers.first().click();
+    const save = this.button('保存并关闭');
+    await this.program.until('closed tab', async () => {
+      if (await save.isVisible()) await save.click();
+      return (await closers.count()) < count;
+    });
+    return true;
+  }
+
   /** The same things are on the screen each time that the needs of the program are compared. */
   async rest(): Promise<void> {
     await this.openBook(BOOKS[0]!);
+    while (await this.closeTab());
+    const assistant = this.page.getByLabel('右侧功能切换轨').getByTitle('AI 创作助手');
+    if ((await assistant.getAttribute('aria-pressed')) === 'false') await assistant.click();
     await this.press('Control+s');
   }
 
