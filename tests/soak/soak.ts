@@ -94,7 +94,7 @@ async function quit(program: Program, writer: Writer): Promise<string[]> {
   await writer.rest();
   const started = processesOf(program);
   program.process.kill('SIGTERM');
-  const code = await Promise.race([program.exitCode(), wait(30_000, 'nothing')]);
+  const code = await Promise.race([program.exitCode(), wait(30_000, 'nothing', { ref: false })]);
   const faults = code === 0 ? [] : [`quitting ended with ${code}`];
   // The browser takes a moment to end.
   for (let tries = 0; tries < 50 && started.some(isAlive); tries++) await wait(100);
