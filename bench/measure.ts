@@ -116,6 +116,6 @@ export async function inTemporaryFolder<T>(run: (folder: string) => Promise<T>):
   try {
     return await run(folder);
   } finally {
-    await rm(folder, { recursive: true });
+    await rm(folder, { recursive: true, maxRetries: 10 });
   }
 }

@@ -22,6 +22,8 @@ const bench: Bench = async (folder) => {
   const frames = join(folder, 'frames');
   mkdirSync(frames);
   const screen = await Screen.open(1440, 960, frames);
+  // Over a book the pointer would bring its tooltip, long after the titles.
+  await screen.click({ x: 1439, y: 959 });
   const empty = frame(frames);
   const vault = Object.fromEntries(
     Array.from({ length: BOOKS }, (_, n) => [`潮汐第${n + 1}卷/正文/第1章.md`, '台风走后，没有来电。']),
