@@ -61,6 +61,8 @@ const bench: Bench = async (folder) => {
       },
     ];
   } finally {
+    // The last browser goes on writing for a moment.
+    await setTimeout(1000);
     await program.stop();
     screen.close();
   }
