@@ -207,6 +207,8 @@ export class Program {
       const session = await browser.newBrowserCDPSession();
       const { processInfo } = await session.send('SystemInfo.getProcessInfo');
       this.#browserPid = processInfo.find(({ type }) => type === 'browser')!.id;
+      // Without a listener the test's own connection would answer "may this page close?" with yes, before the program.
+      for (const context of browser.contexts()) context.on('dialog', () => {});
       this.#browser = browser;
       return browser;
     } catch {
