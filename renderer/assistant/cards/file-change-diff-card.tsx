@@ -35,7 +35,8 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
   const rows = useMemo(() => (expanded ? buildInlineDiffRows(diffLines) : []), [expanded, changeId]);
 
   function closeQuestion(): void {
-    toggle.current!.focus();
+    // Another panel may have taken the dock meanwhile.
+    toggle.current?.focus();
     setConfirmLaterCount(null);
   }
 

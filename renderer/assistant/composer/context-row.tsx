@@ -89,11 +89,11 @@ function ManuscriptPill({ book }: { book: WorkspaceBook | null }) {
 function KnowledgePair({ book }: { book: WorkspaceBook | null }) {
   const isFirst = useWorkspaceStore((state) => state.settings?.kbPriorityEnabled !== false);
   const known = useAssistantStore((state) => state.runtime?.activeKbCount ?? 0);
-  /** What the list of sources has reported since. The next state knows better. */
-  const [reported, setReported] = useState({ since: known, count: known });
+  /** Counted by the assistant, or by the list of sources since then. */
+  const [{ count, since }, setCounted] = useState({ count: known, since: known });
+  if (since !== known) setCounted({ count: known, since: known });
   const [isOpen, setOpen] = useState(false);
   const opener = useRef<HTMLButtonElement>(null);
-  const count = reported.since === known ? reported.count : known;
   return (
     <span className="composer-pair">
       <button
@@ -129,7 +129,7 @@ function KnowledgePair({ book }: { book: WorkspaceBook | null }) {
         anchorEl={opener.current}
         placement="up"
         onClose={() => setOpen(false)}
-        onChanged={({ totalActiveCount }) => setReported({ since: known, count: totalActiveCount })}
+        onChanged={({ totalActiveCount }) => setCounted({ count: totalActiveCount, since: known })}
       />
     </span>
   );
