@@ -15,20 +15,17 @@ import { ComposerTargetControlsBar } from './target-bar';
 export function AssistantComposer() {
   const field = useRef<HTMLTextAreaElement>(null);
   const [includeActiveDoc, setIncludeActiveDoc] = useState(true);
-  const [dismissedHandoff, setDismissedHandoff] = useState<string | null>(null);
   /** The files that were picked for the message, as paths from the book's root. */
   const mentions = useRef<string[]>([]);
   const book = useWorkspaceStore(activeBook);
 
   const submit = useCallback(async () => {
-    if (!(await submitDraft({ mentions: mentions.current, includeActiveDoc }))) return;
-    mentions.current = [];
-    setDismissedHandoff(null);
+    if (await submitDraft({ mentions: mentions.current, includeActiveDoc })) mentions.current = [];
   }, [includeActiveDoc]);
 
   return (
     <>
-      <HandoffNotice dismissed={dismissedHandoff} onDismiss={setDismissedHandoff} />
+      <HandoffNotice />
       <section className="composer" aria-label="提问">
         <ComposerContextRow key={book?.bookRoot} book={book} />
         <AttachmentChips includeActiveDoc={includeActiveDoc} onIncludeActiveDoc={setIncludeActiveDoc} />

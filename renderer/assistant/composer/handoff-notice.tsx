@@ -10,14 +10,12 @@ import { resolveCurrentTargetInfo } from '../sending/current-target';
 
 const FULL_MS = 3500;
 
-interface HandoffNoticeProps {
-  /** The key of the notice that the writer has closed. */
-  dismissed: string | null;
-  onDismiss(key: string): void;
-}
-
 /** Says that another model than the last one will answer, and gets to know what was talked about. */
-export function HandoffNotice({ dismissed, onDismiss }: HandoffNoticeProps) {
+export function HandoffNotice() {
+  /** The key of the notice that the writer has closed. It holds until the next answer has ended. */
+  const [dismissed, setDismissed] = useState<string | null>(null);
+  const busy = useAssistantStore((state) => state.runtime?.busy ?? false);
+  useEffect(() => (busy ? () => setDismissed(null) : undefined), [busy]);
   const settings = useWorkspaceStore((state) => state.settings);
   const { apiConnections, clis } = useSettingsStore(
     useShallow(({ apiConnections, clis }) => ({ apiConnections, clis })),
@@ -35,7 +33,7 @@ export function HandoffNotice({ dismissed, onDismiss }: HandoffNoticeProps) {
   const { signature, label, hasModel } = resolveCurrentTargetInfo(shown, settings, apiConnections, clis);
   const key = `${threadId}:${signature}`;
   if (!shown.hasTalked || !lastSignature || !hasModel || signature === lastSignature || key === dismissed) return null;
-  return <Notice key={key} label={label} onClose={() => onDismiss(key)} />;
+  return <Notice key={key} label={label} onClose={() => setDismissed(key)} />;
 }
 
 function Notice({ label, onClose }: { label: string; onClose(): void }) {
