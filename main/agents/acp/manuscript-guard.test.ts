@@ -36,6 +36,15 @@ test('sees the manuscript through links, also for files that do not exist yet', 
   expect([isBlocked('other/new.md'), isBlocked('link', null)]).toEqual([false, false]);
 });
 
+test('judges a long text with many links at once', () => {
+  const content = '资料见 https://example.org/wiki/雨 。\n'.repeat(10_000);
+  const toolCall = { kind: 'edit', rawInput: { path: '设定/资料.md', content } };
+  const start = performance.now();
+  expect(checkAcpManuscriptGuard({ toolCall }, temporaryFolder()).blocked).toBe(false);
+  // It takes a few milliseconds, and would take many seconds if every part of the text were looked for on the disk.
+  expect(performance.now() - start).toBeLessThan(2000);
+});
+
 test('fails for a request in another form than that of the protocol', () => {
   const toolCall = { kind: 7 } as unknown as AcpToolCall;
   expect(() => checkAcpManuscriptGuard({ toolCall })).toThrow();

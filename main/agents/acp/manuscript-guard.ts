@@ -41,6 +41,8 @@ const MUTATING_OR_SHELL_KEY_SET = new Set([
 const MANUSCRIPT_TOKEN = new RegExp(`(^|[\\s"'\`=:/<>;&|([{,.])${MANUSCRIPT_DIR_NAME}($|[\\s"'\`/<>;&|)\\]},.])`);
 
 const MAX_TEXTS = 200;
+/** Longer texts are no paths but, say, what is to be written. To look for each folder in them would take minutes. */
+const MAX_PATH_CHARS = 4096;
 
 type GuardAnswer = { blocked: false } | { blocked: true; outcome: AcpPermissionOutcome };
 
@@ -122,9 +124,8 @@ function pathTouchesManuscript(text: string, bookRoot: string | null | undefined
   const isInside = attempt(() => {
     const manuscript = canonicalizePlannedPath(join(bookRoot, MANUSCRIPT_DIR_NAME));
     const written = resolve(bookRoot, path);
-    return [written, canonicalizePlannedPath(written)].some(
-      (candidate) => candidate === manuscript || candidate.startsWith(manuscript + sep),
-    );
+    const real = written.length > MAX_PATH_CHARS ? written : canonicalizePlannedPath(written);
+    return [written, real].some((candidate) => candidate === manuscript || candidate.startsWith(manuscript + sep));
   });
   return isInside === true;
 }
