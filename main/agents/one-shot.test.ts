@@ -246,7 +246,9 @@ test('a probe of Codex asks its server for the models', async () => {
     { model: 'b', displayName: 'B', isDefault: true, defaultReasoningEffort: 'med' },
     { id: 'a' },
   ];
-  tool.play({ '--version': version, 'model/list': [{ result: { data: models } }] });
+  // Its log is longer than what waits in a pipe.
+  const log = { complain: 'log\n'.repeat(200_000) };
+  tool.play({ '--version': version, 'model/list': [log, { result: { data: models } }] });
   expect(await probe()).toMatchObject({
     status: 'ready',
     defaultModelId: 'b',

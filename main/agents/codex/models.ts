@@ -37,6 +37,8 @@ function listModels({ child }: RunningProgram, signal: AbortSignal): Promise<Cli
     let bytes = 0;
     signal.addEventListener('abort', giveUp, { once: true });
     child.once('error', giveUp).once('close', giveUp);
+    // Nobody reads its log, but when the pipe is full the server stands still.
+    child.stderr.resume();
     child.stdout.on('data', (piece: string) => {
       bytes += Buffer.byteLength(piece);
       if (bytes > MAX_PROBE_STDOUT_BYTES) return giveUp();
