@@ -106,10 +106,11 @@ test('lists quickly, however much Claude Code remembers', () => {
   const clis = registry();
   const status = () => clis.getInstance('claude')?.probe.status;
   expect(status()).toBe('ready');
-  const start = performance.now();
+  const start = process.cpuUsage();
   for (let time = 0; time < 1000; time += 1) clis.listInstances();
+  const { user, system } = process.cpuUsage(start);
   // It takes a twentieth of that, and would take a minute if the file were read each time.
-  expect(performance.now() - start).toBeLessThan(1500);
+  expect((user + system) / 1000).toBeLessThan(1500);
   writeFileSync(remembered, '{}');
   expect(status()).toBe('auth_required');
   writeFileSync(remembered, 'no JSON');
