@@ -105,6 +105,22 @@ test.each(PROTOCOLS)(
   },
 );
 
+test('an argument that is null counts as not given', async () => {
+  const properties = { path: { type: 'string' }, text: { type: 'string' }, limit: { type: 'integer' } };
+  const execute = vi.fn();
+  const { toolTable, toolContext } = tools(execute);
+  const offered = toolTable!.tools.map((tool) => ({ ...tool, inputSchema: { ...inputSchema, properties } }));
+  server.script.push({
+    toolCalls: [
+      { name: 'read', args: { path: '甲', text: null, limit: null } },
+      { name: 'read', args: { path: null } },
+    ],
+  });
+  const { log } = await run({ toolContext, toolTable: { ...toolTable!, tools: offered } });
+  expect(execute.mock.calls.map(([, , args]) => args)).toEqual([{ path: '甲' }]);
+  expect(log).toContainEqual(expect.stringContaining('error read read undefined 工具参数无效'));
+});
+
 test('the tools of the last round run, and the writer is told that it was the last', async () => {
   server.fallback = () => ({ text: '再看', toolCalls: [{ name: 'read', args: { path: '甲' } }] });
   const execute = vi.fn(() => 1);

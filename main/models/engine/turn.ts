@@ -85,7 +85,7 @@ async function runTool<Context>(
   { toolTable, toolContext, signal, onToolStep }: EngineTurnOptions<Context>,
 ): Promise<ToolResult> {
   const { id, name } = call;
-  const args = isPlainObject(call.args) ? call.args : {};
+  const args = givenArguments(call.args);
   const { label, targetPath } = toolTable?.getToolDisplayMeta(name, args) ?? { label: name };
   const step: ToolStep = withoutUndefined({
     id,
@@ -118,6 +118,10 @@ function toolErrorMessage(error: unknown): string {
   const { message, code } = error instanceof Error ? (error as Error & { code?: unknown }) : { message: String(error) };
   return typeof code === 'string' && !message.includes(code) ? `${code}: ${message}` : message;
 }
+
+/** Models write null for what they leave out. The check would make an empty text or 0 of it, and so empty a file. */
+const givenArguments = (args: unknown): Record<string, unknown> =>
+  isPlainObject(args) ? Object.fromEntries(Object.entries(args).filter(([, value]) => value !== null)) : {};
 
 // Models often write numbers as text.
 const schemas = new Ajv({ strict: false, coerceTypes: true });
