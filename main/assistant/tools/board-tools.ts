@@ -3,9 +3,10 @@ import { join } from 'node:path';
 import { isBookCardColor } from '#shared/card-color';
 import { splitPath } from '#shared/document-file';
 import type { BoardDocument, BoardPatchOp } from '#shared/records/board';
-import type { CardInput } from '#shared/records/cards';
+import type { BookCard, CardInput } from '#shared/records/cards';
 import { attempt } from '../../attempt';
 import type { VaultBookAdapter } from '../../book';
+import { messageOf } from '../../errors';
 import { isStrictlyInside, realPath } from '../../files';
 import { type Args, clamped, givenText, required, stringOnly, type Tool, textList, trimmed } from './arguments';
 import { changesBook, inBook } from './book-tools';
@@ -80,9 +81,17 @@ const cardFields = ({ content, color, tags, pinnedTop }: Args): Partial<CardInpu
   pinnedTop: typeof pinnedTop === 'boolean' ? pinnedTop : undefined,
 });
 
-/** What the board names but the book doesn't have: cards, and the documents from which cards were made. */
+/**
+ * What the board names but the book doesn't have: cards, and the documents from which cards were made. Never fails,
+ * because the board is written already and must still be recorded.
+ */
 function collectBoardLinkedWarnings(adapter: VaultBookAdapter, board: BoardDocument): string[] {
-  const cards = new Map(adapter.readCards().cards.map((card) => [card.id, card]));
+  let cards: Map<string, BookCard>;
+  try {
+    cards = new Map(adapter.readCards().cards.map((card) => [card.id, card]));
+  } catch (error) {
+    return [messageOf(error as Error)];
+  }
   const warnings: string[] = [];
   const linked = new Set<string>();
   for (const { id, cardId } of board.pages.flatMap(({ placements }) => placements)) {

@@ -177,6 +177,15 @@ test('a board tells which of its cards and documents are missing', async () => {
   await expect(run('board_patch')).rejects.toMatchObject({ code: 'INVALID_BOARD_PATCH' });
 });
 
+test('a board can be taken back also when its cards cannot be read', async () => {
+  const board = adapter.readBoard();
+  write('.quilvane/cards.json', '{');
+  const warnings = ['cards.json 不是合法的 JSON'];
+  expect(await run('board_write', { board })).toMatchObject({ changeId: 'c2', warnings });
+  const ops = [{ op: 'setActivePage', id: board.pages[0]!.id }];
+  expect(await run('board_patch', { ops })).toMatchObject({ changeId: 'c2', warnings });
+});
+
 test('a long list of files is told in part, with the chapters around the open one', async () => {
   for (let i = 1; i <= 400; i++) write(`正文/第${i}章 ${'长'.repeat(60)}.md`, '');
   for (let i = 1; i <= 300; i++) write(`设定/${i}.md`, `---\naliases: [${'别'.repeat(40)}]\n---\n`);
