@@ -7,6 +7,7 @@ import {
   MANUSCRIPT_DIR_NAME,
 } from '#shared/book-folder';
 import { cutText } from '#shared/text/cut';
+import { type Args, textOf } from './arguments';
 
 /** What the writer sees of a tool call. */
 interface ToolDisplayMeta {
@@ -14,8 +15,6 @@ interface ToolDisplayMeta {
   /** The file that the call is about. It may be empty. */
   targetPath?: string;
 }
-
-type Args = Record<string, unknown>;
 
 const BOARD = `${BOOK_CONFIG_DIR}/${BOARD_CONFIG_FILENAME}`;
 const CARDS = `${BOOK_CONFIG_DIR}/${CARDS_CONFIG_FILENAME}`;
@@ -69,8 +68,6 @@ function on(targetPath: string, label: string) {
 }
 
 const isGiven = (value: unknown): value is string => typeof value === 'string' && value !== '';
-/** An object without a text form of its own would make `String` throw. */
-const textOf = (value: unknown) => (typeof value === 'object' || value === undefined ? '' : String(value));
 const start = (value: unknown, length: number) => cutText(textOf(value), length);
 const slashed = (path: unknown) => textOf(path).replaceAll('\\', '/');
 const target = (path: unknown) => (typeof path === 'string' ? { targetPath: slashed(path) } : {});
