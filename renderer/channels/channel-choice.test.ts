@@ -58,6 +58,14 @@ describe('a connection', () => {
     });
   });
 
+  test('has models whose names end like an effort', () => {
+    const target = { kind: 'builtin-engine', connectionId: 'a', modelId: 'qwen-max' } as const;
+    const choice = choose(target, [connection('a', 'qwen-max', 'qwen-plus')]);
+    expect(labels(choice.models)).toEqual(['qwen-max', 'qwen-plus', '手动输入模型…']);
+    expect(choice).toMatchObject({ model: 'qwen-max', effort: 'default' });
+    expect(choice.withEffort('high')).toMatchObject({ modelId: 'qwen-max', reasoningEffort: 'high' });
+  });
+
   test('without models keeps a chosen effort', () => {
     const choice = choose({ kind: 'builtin-engine', connectionId: 'a', modelId: '' }, [connection('a')]);
     expect(labels(choice.models)).toEqual(['请先添加模型', '手动输入模型…']);

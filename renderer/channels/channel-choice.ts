@@ -149,11 +149,11 @@ const firstTarget = ([first]: readonly ListedApiConnection[], settings: AppSetti
     ? targetOf(first)
     : { kind: 'builtin-engine', providerId: settings?.activeProviderId ?? 'deepseek', modelId: '' };
 
+/** Each as the service calls it: there, "qwen-max" is a model and not the effort of one. */
 function connectionModels(connection: ListedApiConnection | undefined, modelId: string): NormalizedCliModel[] {
   const ids = new Set(connection?.enabledModels);
   if (modelId) ids.add(modelId);
-  const raw = [...ids].map((id) => ({ id, name: id }));
-  return normalizeCliModels(connection?.id ?? 'builtin-engine', raw);
+  return [...ids].map((id) => ({ id, name: id }));
 }
 
 function channelGroups(
