@@ -121,6 +121,22 @@ test('a first attempt that fails leaves the text as it was, and can be repeated 
   expect(session()?.status).toBe('ready');
 });
 
+test('after a failure the prompt is selected where it stands now, or nothing is', async () => {
+  const selected = () => view.state.sliceDoc(view.state.selection.main.from, view.state.selection.main.to);
+  await trigger();
+  await bridge.refuse('expansion:generate', '网络不可用');
+  type(0, '昨夜');
+  expansion.discard();
+  expect(selected()).toBe('((写雨夜打斗))');
+
+  await trigger();
+  await bridge.refuse('expansion:generate', '网络不可用');
+  type(text().indexOf('打斗'), '大');
+  view.dispatch({ selection: { anchor: 0 } });
+  expansion.discard();
+  expect([session(), selected()]).toEqual([null, '']);
+});
+
 describe('stopping', () => {
   test('cancels the request, and its late answer belongs to nobody', async () => {
     await trigger();

@@ -178,7 +178,7 @@ export class InlineExpansion implements InlinePreviewCallbacks {
       if (outcome.code === 'CANCELLED') return;
       const error = { message: outcome.error, code: outcome.code };
       if (this.#showPreviousDraft(view, { error })) return;
-      this.#change({ status: 'error', error });
+      this.#change({ target: currentTarget(view, current), status: 'error', error });
       dispatchInlinePreviewEffect(view, null);
     } else {
       const versions = [...current.versions, outcome.data];
@@ -251,9 +251,8 @@ export class InlineExpansion implements InlinePreviewCallbacks {
     const { view } = this.pane();
     const { session } = this.#state;
     if (!view || !session) return;
-    // After a failure there is no preview that would have followed the prompt.
-    const target = findTargetAgain(view, currentTarget(view, session));
-    if (!target) {
+    const target = currentTarget(view, session);
+    if (!isStillThere(view, target)) {
       this.#change({ error: { message: PROMPT_CHANGED } });
       return;
     }
@@ -389,9 +388,9 @@ export class InlineExpansion implements InlinePreviewCallbacks {
     this.#set({ session: null });
     const { view } = this.pane();
     if (!view) return;
-    const { from, to } = currentTarget(view, session);
+    const target = restoreSelection && currentTarget(view, session);
     if (removePreview) dispatchInlinePreviewEffect(view, null);
-    if (restoreSelection && to <= view.state.doc.length) revealRange(view, { from, to });
+    if (target && isStillThere(view, target)) revealRange(view, target);
   }
 }
 
@@ -400,7 +399,8 @@ const goodDraft = ({ status, draftText, previousDraftText }: ExpansionSession) =
 
 function currentTarget(view: EditorView, { target }: ExpansionSession): ExpansionBracketTarget {
   const preview = view.state.field(inlinePreviewField, false);
-  if (!preview) return target;
+  // After a failure there is no preview that would have followed the prompt.
+  if (!preview) return findTargetAgain(view, target) ?? target;
   const { from, to, originalSlice } = preview;
   return { ...target, from, to, originalSlice };
 }
