@@ -58,9 +58,11 @@ export function ApiConnectionForm({ edited, onDelete, onClose }: ApiConnectionFo
 
   async function testAndSave(event: FormEvent): Promise<void> {
     event.preventDefault();
+    const form = event.currentTarget;
     setNotice(null);
     const { ok, saved, message } = await testAndSaveApiConnection(savePayload(draft, edited?.id));
-    if (saved) onClose();
+    // A test may take long, and another form may be open by now.
+    if (saved && form.isConnected) onClose();
     else if (!ok) setNotice({ isError: true, text: message });
   }
 

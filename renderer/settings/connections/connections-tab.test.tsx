@@ -69,3 +69,20 @@ test('what was typed stays when the test passes and saving fails', async () => {
   });
   expect(document.querySelector('form')).toBeNull();
 });
+
+test('a slow test does not close the form that was opened after it', async () => {
+  await act(() => bridge.answer('settings:listApiConnections', [CONNECTION]));
+  await click('编辑');
+  await click('测试连接并保存');
+  await click('取消');
+  await click('添加 API 接口');
+  await act(() =>
+    bridge.answer('settings:testApiConnection', { ok: true, model: 'm', latencyMs: 8000, message: '连接成功' }),
+  );
+  await act(() => bridge.answer('settings:saveApiConnection', [CONNECTION]));
+  await act(async () => {
+    await bridge.refuse('settings:getApp', '', 1);
+    await bridge.refuse('settings:getHarnesses', '', 1);
+  });
+  expect(document.querySelector('form')).not.toBeNull();
+});
