@@ -144,6 +144,15 @@ test('slots of a deleted connection move to the first one left, or to none', asy
   expect(settings.load()).toMatchObject({ assistantTarget: toNone, expansionTarget: toNone });
 });
 
+test('a connection that is saved while another is deleted stays', async () => {
+  await connections.saveConnection(mine);
+  await Promise.all([
+    connections.deleteConnection('mine'),
+    connections.saveConnection({ ...mine, id: 'new', apiKey: 'key' }),
+  ]);
+  expect(await connections.listConnections()).toMatchObject([{ id: 'new', hasApiKey: true }]);
+});
+
 const profile = async (id: string) => (await providers.listProfiles()).find((candidate) => candidate.id === id);
 
 test('a saved profile keeps only what differs from the preset', async () => {

@@ -140,7 +140,9 @@ export class ApiConnectionManager {
   /** Slots that used the connection get the first of the others. */
   async deleteConnection(connectionId: string): Promise<ListedApiConnection[]> {
     const id = connectionId.trim();
-    const rest = (await this.ensureMigrated()).filter((connection) => connection.id !== id);
+    await this.vault.unlock();
+    // From here on nothing waits, or a connection that is saved meanwhile would be lost.
+    const rest = this.#connections().filter((connection) => connection.id !== id);
     const fallback: BuiltinEngineTarget = rest[0] ? targetOf(rest[0]) : { kind: 'builtin-engine', modelId: '' };
     const { assistantTarget, expansionTarget } = this.settings.load();
     const orFallback = (target: typeof assistantTarget) =>
