@@ -58,10 +58,9 @@ export function registerSkillsIpcHandlers(ipc: IpcRegistry, { host, windows, ski
     },
 
     'skills:importPath': async ({ path, bookKey }, { pageId }) => {
-      const authorized = authorize(bookKey, pageId);
-      const { imported } = await skills.importFromPath(path, authorized);
+      const answer = await skills.importFromPath(path, authorize(bookKey, pageId));
       await onChanged();
-      return { imported, overview: await skills.listSkills(authorized) };
+      return answer;
     },
 
     'skills:delete': ({ skillId, bookKey }, { pageId }) => {

@@ -33,8 +33,10 @@ export class SessionCopies {
       return lstatSync(join(destDir, 'SKILL.md'), { throwIfNoEntry: false })?.isFile() ? [{ id, dir: destDir }] : [];
     });
     const copies = skills.map(({ id }) => join(copiesDir, id));
-    const print = () =>
-      [...skills.map(({ id, dir }) => `${id}\n${fingerprintOf(dir)}`), fingerprintOf(copiesDir)].join('\n\n');
+    // Each print is limited, so one of the whole folder shows what lies beside the copies, but not all of them.
+    const printOf = ({ id, dir }: { id: string; dir: string }) =>
+      [id, fingerprintOf(dir), fingerprintOf(join(copiesDir, id))].join('\n\n');
+    const print = () => [...skills.map(printOf), fingerprintOf(copiesDir)].join('\n\n');
     if (existsSync(copiesDir) && this.#copied.get(session) === print()) return copies;
 
     const stagingDir = stage(agentsDir, 'skills-staging', (staging) => {

@@ -13,6 +13,7 @@ import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { temporaryFolder } from '../../tests/temporary-folder';
 import { BUILTIN_PRESET_SKILL_IDS } from './ids';
+import { walkSkillFiles } from './skill-files';
 import { SkillsManager } from './skills-manager';
 
 const RESOURCES = join(import.meta.dirname, '../../resources');
@@ -109,6 +110,12 @@ describe('the skills that ship with the program', () => {
     skills.seedBuiltinPresets();
     expect(existsSync(place)).toBe(true);
     expect(hidden()).toEqual([]);
+
+    // What cannot be put back is all that is left of the skill.
+    renameSync(place, join(folder, `skills/.backup-${OUTLINE}-00000000-0000-4000-8000-000000000000`));
+    symlinkSync(join(folder, 'nowhere'), place);
+    skills.seedBuiltinPresets();
+    expect(hidden()).toHaveLength(1);
   });
 
   test('name only files that they have', () => {
@@ -174,6 +181,19 @@ describe('the copies for agents', () => {
     put('skills/甲/SKILL.md', '新');
     sync();
     expect(readFileSync(copied('甲/SKILL.md'), 'utf8')).toBe('新');
+  });
+
+  test('are also made again for one file of very many', () => {
+    const ids = ['甲', '乙', '丙'];
+    const files = ids.flatMap((id) => ['SKILL.md', ...Array(84).keys()].map((name) => `${id}/${name}`));
+    for (const file of files) put(`skills/${file}`, '雪');
+    const sync = () => skills.syncWorkspaceSkills(join(folder, 'session'), ids);
+    sync();
+    const found = new Set(walkSkillFiles(copied('')));
+    const beyond = copied(files.find((file) => !found.has(file))!);
+    writeFileSync(beyond, '别的');
+    sync();
+    expect(readFileSync(beyond, 'utf8')).toBe('雪');
   });
 
   test('are never written through a link', () => {

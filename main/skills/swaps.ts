@@ -109,8 +109,9 @@ export function putBackAfterCrash(skillsDir: string): void {
   for (const name of readdirSync(skillsDir)) {
     const [, kind, id] = /^\.(staging|backup)-(.+)-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/.exec(name) ?? [];
     if (!id) continue;
-    if (kind === 'backup') putBack(join(skillsDir, name), join(skillsDir, id));
-    discard(join(skillsDir, name));
+    const place = join(skillsDir, id);
+    if (kind === 'backup') putBack(join(skillsDir, name), place);
+    if (kind === 'staging' || existsSync(place)) discard(join(skillsDir, name));
   }
 }
 
