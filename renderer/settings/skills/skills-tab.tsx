@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { ArrowCounterClockwise } from '#icon/ArrowCounterClockwise';
 import { FileZip } from '#icon/FileZip';
 import { FolderOpen } from '#icon/FolderOpen';
@@ -6,6 +6,7 @@ import { FolderPlus } from '#icon/FolderPlus';
 import { PuzzlePiece } from '#icon/PuzzlePiece';
 import { Trash } from '#icon/Trash';
 import { TrayArrowDown } from '#icon/TrayArrowDown';
+import { GLOBAL_BOOK_KEY } from '#shared/records/assistant';
 import type { SkillSummary } from '#shared/records/skills';
 import { DropZoneBox } from '../../controls/drop-zone';
 import { ErrorNote } from '../../controls/error-note';
@@ -39,7 +40,7 @@ interface Book {
 function useAssistantBook(): Book | null {
   const key = useAssistantStore(({ runtime }) => runtime?.bookKey);
   const title = useAssistantStore(({ runtime }) => runtime?.bookTitle ?? '');
-  return key && key !== '__global__' ? { key, title } : null;
+  return key && key !== GLOBAL_BOOK_KEY ? { key, title } : null;
 }
 
 function Skills() {
@@ -51,6 +52,9 @@ function Skills() {
   const skills = overview?.skills ?? [];
   const { importSkillFolder, importSkillZip, openSkillsFolder, loadSkills, resetBuiltinSkill } =
     useSettingsStore.getState();
+
+  // Whoever opened the dialog may have named no book, and the list would then lack this one's own choices.
+  useEffect(() => void loadSkills(book?.key), [book?.key, loadSkills]);
 
   async function handleResetBuiltin(skillId?: string, label = skillId): Promise<void> {
     setStatus('');
