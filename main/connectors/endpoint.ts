@@ -1,13 +1,14 @@
 import type { LookupAddress } from 'node:dns';
 import { lookup } from 'node:dns/promises';
 import { attempt } from '../attempt';
+import { parseMappedIpv4FromIpv6 as extractMappedIpv4FromIpv6 } from '../settings';
 
 /**
  * Which addresses a connector may have. Servers of the writer's own network are allowed, but never those that give
  * secrets to whoever asks: clouds answer programs on their machines at link-local addresses.
  */
 
-export const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1', '[::1]'];
+const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1', '[::1]'];
 const BLOCKED_METADATA_HOSTS = [
   '169.254.169.254',
   'metadata.google.internal',
@@ -40,7 +41,7 @@ export function validateExternalKbUrl(urlStr: unknown): URL {
 }
 
 /** Takes a host of a parsed address, or an address that a name resolves to. */
-export function isLinkLocalOrMetadataHost(hostname: string): boolean {
+function isLinkLocalOrMetadataHost(hostname: string): boolean {
   // A name means the same with a dot at its end.
   const host = hostname
     .toLowerCase()
@@ -50,18 +51,6 @@ export function isLinkLocalOrMetadataHost(hostname: string): boolean {
     BLOCKED_METADATA_HOSTS.includes(address) || /^(169\.254|0\.\d+)\.\d+\.\d+$/.test(address);
   if (!host || isForbidden(host) || ['::', '0:0:0:0:0:0:0:0'].includes(host)) return true;
   return /^fe[89ab][\da-f]:/.test(host) || isForbidden(extractMappedIpv4FromIpv6(host) ?? '');
-}
-
-/** The IPv4 address that an address like "::ffff:a9fe:a9fe" stands for. */
-export function extractMappedIpv4FromIpv6(lowerHost: string): string | undefined {
-  const dotted = /^::ffff:(\d{1,3}(?:\.\d{1,3}){3})$/i.exec(lowerHost);
-  if (dotted) return dotted[1];
-  const groups = /^(?:0*:){1,5}ffff:([\da-f]{1,4}):([\da-f]{1,4})$/i.exec(lowerHost);
-  return groups
-    ?.slice(1)
-    .map((group) => Number.parseInt(group, 16))
-    .flatMap((group) => [group >> 8, group & 255])
-    .join('.');
 }
 
 /**

@@ -105,7 +105,7 @@ function Identity({ state, source, currentVersion }: IdentityProps) {
 
 const SYSTEMS: Record<string, string> = { win32: 'Windows', darwin: 'macOS', linux: 'Linux' };
 
-export function formatPlatformLabel(platform?: string, arch?: string): string {
+function formatPlatformLabel(platform?: string, arch?: string): string {
   const system = platform ? (SYSTEMS[platform] ?? platform) : 'Desktop';
   return arch ? `${system} (${arch})` : system;
 }

@@ -161,7 +161,7 @@ function explain(isReady: boolean, isUnproven: boolean, isNative: boolean): stri
 }
 
 /** Empty for a time that is missing or cannot be read. */
-export function formatDateTime(iso?: string): string {
+function formatDateTime(iso?: string): string {
   const time = new Date(iso ?? '');
   if (Number.isNaN(time.getTime())) return '';
   return time.toLocaleString('zh-CN', {
