@@ -1,13 +1,11 @@
 import './rows.css';
 import { useEffect, useState } from 'react';
 import { Books } from '#icon/Books';
-import { Check } from '#icon/Check';
-import { Choice } from '../controls/choice';
 import { PathToken } from '../controls/path-token';
 import { SwitchToggle } from '../controls/switches';
+import { ThemeChoices } from '../controls/theme-choices';
 import { api, hasBackEnd } from '../state/bridge';
 import { useSettingsStore } from '../state/settings-store';
-import { THEME_CATALOG } from '../state/themes';
 import { useWorkspaceStore } from '../state/workspace-store';
 
 /** The look of all windows, the folder of the writer's books, and what happens by itself. */
@@ -44,7 +42,6 @@ export function AppearanceGeneralTab() {
 }
 
 function Themes() {
-  const theme = useWorkspaceStore((state) => state.theme);
   return (
     <section>
       <header className="group-head">
@@ -53,20 +50,7 @@ function Themes() {
           <p className="section-note">即时切换全软件界面、稿纸配色与自定义标题栏色调，并与顶栏主题菜单实时同步。</p>
         </div>
       </header>
-      <div className="themes is-wide" role="radiogroup" aria-label="软件主题色卡">
-        {THEME_CATALOG.map(({ id, label }) => (
-          <Choice
-            key={id}
-            isChosen={id === theme}
-            themePreview={id}
-            onChoose={() => useWorkspaceStore.getState().setTheme(id)}
-          >
-            <i className="swatch" />
-            {label}
-            {id === theme && <Check className="icon" weight="bold" />}
-          </Choice>
-        ))}
-      </div>
+      <ThemeChoices label="软件主题色卡" className="is-wide" />
     </section>
   );
 }
