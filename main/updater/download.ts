@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { type FileHandle, mkdir, open, rename, rm } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { UpdateChannelMode } from '#shared/records/settings';
 import type { DownloadProgress, UpdaterState } from '#shared/records/updater';
@@ -46,6 +46,9 @@ export async function downloadVerifiedAsset(
   const expected = decodeValidSha512Base64(expectedSha512);
   if (candidates.length === 0) throw new Error('没有可用的更新下载节点。');
   await mkdir(destDir, { recursive: true });
+  // A program that was killed while it downloaded leaves a part of up to half a gigabyte.
+  const parts = (await readdir(destDir)).filter((name) => name.endsWith('.part'));
+  for (const name of parts) await rm(join(destDir, name), { force: true }).catch(() => {});
   const failures: string[] = [];
   for (const node of candidates) {
     if (signal.aborted) throw new Error('下载已取消');

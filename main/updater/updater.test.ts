@@ -116,6 +116,7 @@ describe('a download', () => {
   test('goes on with the next node until one delivers what was described', async () => {
     const changed = Buffer.from(installer);
     changed[5]! ^= 1;
+    writeFileSync(join(destDir, `${FILE}.left-by-a-killed-program.part`), '');
     const { sourceLabel, filePath } = await download({
       'https://1.example/': { status: 500 },
       'https://2.example/': { body: installer.subarray(1) },
