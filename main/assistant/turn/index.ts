@@ -1,2 +1,1 @@
-export { interruptedAnswer, newMessage } from './messages';
 export { executeAssistantTurn } from './turn';

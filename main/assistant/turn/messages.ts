@@ -45,24 +45,30 @@ export const handoffNote = (handoff: HandoffContext, targetLabel: string): Assis
   });
 
 export const finishedAnswer = (entry: BookEntry, { text, thought }: TurnAnswer): AssistantMessage =>
-  answer(entry, text.trim() || '（模型本轮未输出文本内容）', thought);
+  answer(entry, text.trim() || '（模型本轮未输出文本内容）', thought, 'done');
 
 /** What there was when the turn failed; null when that is nothing. Files that were written can be undone from it. */
 export function interruptedAnswer(entry: BookEntry, reason: string): AssistantMessage | null {
   const { partial, partialThought, liveFileChanges } = entry;
   if (!partial.trim() && liveFileChanges.length === 0) return null;
   const note = interruptionNote(reason);
-  return answer(entry, partial.trim() ? `${partial}\n\n${note}` : note, partialThought);
+  return answer(entry, partial.trim() ? `${partial}\n\n${note}` : note, partialThought, 'error');
 }
 
-function answer(entry: BookEntry, text: string, thought: string): AssistantMessage {
-  const { liveToolSteps, liveFileChanges, liveKbCitations } = entry;
+/** `openSteps` is what becomes of the steps whose end an agent has not told: nothing goes on in a stored answer. */
+function answer(
+  { liveToolSteps, liveFileChanges, liveKbCitations }: BookEntry,
+  text: string,
+  thought: string,
+  openSteps: 'done' | 'error',
+): AssistantMessage {
+  const toolSteps = liveToolSteps.map((step) => (step.status === 'running' ? { ...step, status: openSteps } : step));
   return newMessage({
     kind: 'chat',
     role: 'assistant',
     text,
     ...(thought.trim() && { thought: thought.trim() }),
-    ...(liveToolSteps.length > 0 && { toolSteps: [...liveToolSteps] }),
+    ...(toolSteps.length > 0 && { toolSteps }),
     ...(liveFileChanges.length > 0 && { fileChanges: [...liveFileChanges] }),
     ...(liveKbCitations.length > 0 && { kbCitations: [...liveKbCitations] }),
   });
