@@ -52,8 +52,8 @@ export class BookEntries {
 
   /** Lets conversations and undo follow a book whose folder was renamed. A running turn ends. */
   moveBook(from: string, to: string, integrityKey: Buffer): void {
-    this.#retire(from);
-    this.#retire(to);
+    void this.#retire(normalizePathKey(from), SESSION_LOST);
+    void this.#retire(normalizePathKey(to), SESSION_LOST);
     const [old, next] = [this.#foldersOf(from), this.#foldersOf(to)];
     if (old.sessionDir === next.sessionDir) return;
     setLeftoverAside(next.sessionDir);
@@ -67,11 +67,14 @@ export class BookEntries {
 
   /** To be called for a new book. What an earlier one left under the same path is set aside, not deleted. */
   setLeftoverAside(bookRoot: string): void {
-    this.#retire(bookRoot);
+    void this.#retire(normalizePathKey(bookRoot), SESSION_LOST);
     for (const folder of Object.values(this.#foldersOf(bookRoot))) setLeftoverAside(folder);
   }
 
-  clear = (): void => this.#byKey.clear();
+  /** To be called when the program ends. Resolves when the agents have ended too. */
+  async close(): Promise<void> {
+    await Promise.all([...this.#byKey.keys()].map((key) => this.#retire(key, '应用正在退出')));
+  }
 
   #create(givenRoot: string | null, scope: AssistantScope | null, integrityKey: Buffer): OwnedEntry {
     const adapter = givenRoot ? new VaultBookAdapter(givenRoot) : null;
@@ -128,22 +131,26 @@ export class BookEntries {
     };
   }
 
-  /** Ends what works for the book that is no longer at this path. From now on nothing of it is stored. */
-  #retire(bookRoot: string): void {
-    const key = normalizePathKey(bookRoot);
+  /**
+   * Ends what works for a book. The answer that is being written is stored as far as it has come, without waiting for
+   * the turn, and from now on nothing more.
+   */
+  async #retire(key: string, reason: string): Promise<void> {
     const entry = this.#byKey.get(key);
     if (!entry) return;
     this.#byKey.delete(key);
-    const interrupted = entry.activeTurnToken && interruptedAnswer(entry, SESSION_LOST);
+    const { store, mcpServer, activeTurnToken } = entry;
+    const { messages } = store.getActiveThread();
+    const isUnanswered = activeTurnToken !== null && messages.at(-1)?.role === 'user';
+    const interrupted = isUnanswered && interruptedAnswer(entry, reason);
     if (interrupted) {
-      entry.store.getActiveThread().messages.push(interrupted);
-      attempt(() => entry.store.saveThread());
+      messages.push(interrupted);
+      attempt(() => store.saveThread());
     }
-    entry.store.retire();
-    entry.turnController?.abort(new Error(SESSION_LOST));
+    store.retire();
+    entry.turnController?.abort(new Error(reason));
     settlePermissions(entry);
-    closeEntryAcpClient(entry).catch(() => {});
-    entry.mcpServer?.close().catch(() => {});
+    await Promise.allSettled([closeEntryAcpClient(entry), mcpServer?.close()]);
   }
 }
 

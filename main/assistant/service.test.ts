@@ -193,6 +193,18 @@ test('an answer that was lost in a crash comes back with its changes', async () 
   expect(existsSync(join(desk.book, '大纲/总纲.md'))).toBe(false);
 });
 
+test('who quits while an answer is written finds what there was of it', async () => {
+  desk.model.script.push({ text: '开头', hold: forever });
+  void desk.send('问');
+  await vi.waitFor(() => expect(desk.heard().some(({ type }) => type === 'delta')).toBe(true), 5000);
+  await desk.stop();
+  // The program ends now, so nothing that is written later counts.
+  const left = join(temporaryFolder(), 'copy');
+  cpSync(desk.userData, left, { recursive: true });
+  await desk.start({ userData: left });
+  expect(shown(await desk.ask('getState'))).toEqual(['问', '开头\n\n> [已中断: 应用正在退出]']);
+});
+
 test('a long answer is told in few events', async () => {
   const pieces = Array.from({ length: 2000 }, () => '长'.repeat(50));
   desk.model.script.push({ text: pieces });

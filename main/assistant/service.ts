@@ -296,16 +296,7 @@ export class AssistantService implements TurnHooks {
 
   setLeftoverAside = (bookRoot: string): void => this.#entries.setLeftoverAside(bookRoot);
 
-  async dispose(): Promise<void> {
-    await Promise.allSettled(
-      [...this.#entries.all()].map((entry) => {
-        entry.turnController?.abort(new Error('应用正在退出'));
-        settlePermissions(entry);
-        return Promise.allSettled([this.closeEntryAcp(entry), entry.mcpServer?.close()]);
-      }),
-    );
-    this.#entries.clear();
-  }
+  dispose = (): Promise<void> => this.#entries.close();
 
   #runCommand(entry: OwnedEntry, text: string, signal: AbortSignal): Promise<BookRuntimeState | null> {
     const { services } = this.options;
