@@ -316,6 +316,7 @@ export class AssistantService implements TurnHooks {
         skills: services.skills,
         signal,
         buildRuntimeState: stateAfterwards,
+        showActivity: (of, activity) => this.#showState(Object.assign(of, { activity })),
         newThread: async (of) => {
           await this.closeEntryAcp(of);
           of.store.createThread();

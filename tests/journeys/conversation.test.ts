@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { StubModelServer } from '../stub-model-server';
 import { seriousFaults } from './accessibility';
@@ -196,4 +196,26 @@ test('whoever reads further up is left there while an answer comes', async () =>
     .toBeLessThan(2);
   release();
   await button('发送消息').waitFor();
+});
+
+const isInView = (locator: Locator) =>
+  locator.evaluate((element) => {
+    const { top, bottom } = element.getBoundingClientRect();
+    const view = element.closest('.timeline')!.getBoundingClientRect();
+    return top >= view.top && bottom <= view.bottom;
+  });
+
+test('a summary that takes long is shown, and can be stopped', async () => {
+  const last = replies().getByText('最后一行');
+  model.script.push({ hold: new Promise(() => {}) });
+  await ask('/compact');
+  await page.keyboard.press('Enter');
+  await page.getByText('正在压缩会话…').waitFor();
+  await expect.poll(() => isInView(page.getByText('正在压缩会话…'))).toBe(true);
+  await shot('compacting');
+  await button('停止生成').click();
+  await page.getByText('已停止会话压缩').waitFor();
+  await button('发送消息').waitFor();
+  await shot('not-compacted');
+  expect(await isInView(last)).toBe(true);
 });

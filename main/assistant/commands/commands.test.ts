@@ -135,8 +135,11 @@ test('a stopped compaction changes nothing', async () => {
   model.script.push({ hold: new Promise(() => {}) });
   const running = send('/compact');
   await vi.waitFor(() => expect(model.chats).toHaveLength(2));
+  // Without this the window would have no button to stop it.
+  expect(told.at(-1)).toMatchObject({ type: 'snapshot', state: { busy: true, activity: '正在压缩会话…' } });
   await assistant.stop(scope());
   await expect(running).rejects.toThrow('已停止会话压缩');
+  expect(told.at(-1)).toMatchObject({ type: 'done', state: { busy: false } });
   const { activeThread, busy } = await assistant.getState(scope());
   expect([activeThread.messages.length, busy, existsSync(join(book, '创作日志.md'))]).toEqual([2, false, false]);
 });

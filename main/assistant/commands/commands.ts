@@ -20,6 +20,8 @@ export interface CommandServices extends Pick<TurnHooks, 'emit' | 'createToolCon
   recordCheckpoint(entry: OwnedEntry, snapshot: WriteSnapshot, summary: string): FileChange;
   /** The state as it will be when the command has ended. */
   buildRuntimeState(entry: OwnedEntry): Promise<BookRuntimeState>;
+  /** Tells the window that the book is busy, so that the writer sees a long command and can stop it. */
+  showActivity(entry: OwnedEntry, activity: string): Promise<unknown>;
   /** Leaves the present thread as it is, and tells the window. */
   newThread(entry: OwnedEntry): Promise<BookRuntimeState>;
   resolveCompactConnection(): Promise<ResolvedConnection>;

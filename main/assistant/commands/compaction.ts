@@ -27,11 +27,25 @@ export async function compactAssistantThread(
   entry: OwnedEntry,
   instructions: string,
 ): Promise<BookRuntimeState> {
-  const { store, adapter, bookKey } = entry;
+  if (entry.store.getActiveThread().messages.every(({ kind }) => kind === 'compact')) {
+    return services.buildRuntimeState(entry);
+  }
+  await services.showActivity(entry, '正在压缩会话…');
+  let state: BookRuntimeState;
+  try {
+    await replaceBySummary(services, entry, instructions);
+  } finally {
+    // Also after a failure, because the window shows the book as busy.
+    state = await services.buildRuntimeState(entry);
+    services.emit({ bookKey: entry.bookKey, type: 'done', state });
+  }
+  return state;
+}
+
+async function replaceBySummary(services: CommandServices, entry: OwnedEntry, instructions: string): Promise<void> {
+  const { store, adapter } = entry;
   const thread = store.getActiveThread();
   const earlier = thread.messages;
-  if (earlier.every(({ kind }) => kind === 'compact')) return services.buildRuntimeState(entry);
-
   const answer = await askForSummary(services, entry, instructions);
   if (!answer) store.keepBeforeCompaction();
   const { summary, logTitle, logBullets } = parseCompactPayload(
@@ -56,9 +70,6 @@ export async function compactAssistantThread(
     }),
   ];
   store.saveThread(thread);
-  const state = await services.buildRuntimeState(entry);
-  services.emit({ bookKey, type: 'done', state });
-  return state;
 }
 
 /** Returns an empty text when no model can be asked or none answers. Rejects only when the writer stops it. */

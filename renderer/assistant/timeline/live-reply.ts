@@ -19,13 +19,15 @@ export const liveReply = (runtime: BookRuntimeState): AssistantMessage => ({
  */
 export function useMessageKeys({ activeThread: { messages }, busy, requestId }: BookRuntimeState) {
   const keys = useRef(new Map<string, string>());
-  const live = useRef<string>(undefined);
+  const live = useRef<{ key: string; after?: string }>(undefined);
+  const last = messages.at(-1);
   if (busy) {
-    live.current = `live ${requestId}`;
+    live.current = { key: `live ${requestId}`, after: last?.id };
   } else if (live.current) {
-    const answer = messages.at(-1);
-    if (answer?.kind === 'chat' && answer.role === 'assistant') keys.current.set(answer.id, live.current);
+    // A command may end without an answer.
+    const isAnswer = last?.kind === 'chat' && last.role === 'assistant' && last.id !== live.current.after;
+    if (isAnswer) keys.current.set(last.id, live.current.key);
     live.current = undefined;
   }
-  return ({ id }: AssistantMessage) => (id === '' ? live.current : keys.current.get(id)) ?? id;
+  return ({ id }: AssistantMessage) => (id === '' ? live.current?.key : keys.current.get(id)) ?? id;
 }

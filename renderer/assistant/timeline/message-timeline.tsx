@@ -50,6 +50,7 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
     if (isNearEnd.current) list.current.scrollTop = list.current.scrollHeight;
     noteScroll();
   }, [
+    busy,
     messages.length,
     runtime.partial,
     runtime.partialThought,
