@@ -1,6 +1,7 @@
 import { cpSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AssistantEvent } from '../../shared/records/assistant';
 import { AssistantDesk, shown } from '../../tests/assistant-desk';
 import { temporaryFolder } from '../../tests/temporary-folder';
 
@@ -172,6 +173,23 @@ test('conversations and undo follow a renamed book, and a new book at its old pl
   desk.write('雾港/正文/1.md', '');
   await desk.follower.bookCreated!(desk.book);
   expect(shown(await desk.ask('getState'))).toEqual([]);
+});
+
+test('a book that is renamed just when its answer ends has that answer once', async () => {
+  desk.model.script.push({ text: '半', cut: true });
+  const renamed = join(desk.vault, '新名');
+  const send = desk.window.send.bind(desk.window);
+  let moved: unknown;
+  vi.spyOn(desk.window, 'send').mockImplementation((channel, event) => {
+    send(channel, event);
+    if ((event as AssistantEvent).type !== 'error') return;
+    renameSync(desk.book, renamed);
+    moved = desk.follower.bookMoved!(desk.book, renamed);
+  });
+  await desk.send('写');
+  await moved;
+  const answer = expect.stringMatching(/^半\n\n> \[已中断: .*STREAM_TRUNCATED/);
+  expect(shown(await desk.ask('getState', { bookId: '新名' }))).toEqual(['写', answer]);
 });
 
 test('an answer that was lost in a crash comes back with its changes', async () => {

@@ -44,16 +44,21 @@ export async function executeAssistantTurn(turn: AssistantTurn): Promise<BookRun
   const thread = store.getActiveThread();
   const stream = buildStreamCallbacks(entry, requestId, emit);
   let isAnswered = false;
+  const endAnswer = () => {
+    stream.end();
+    // What an agent would still change could not be taken back, because no answer would show it.
+    entry.activeTurnToken = null;
+  };
   try {
     const question = await storeQuestion(turn);
     const showQuestion = await turn.prepareState(entry);
     emit({ bookKey, type: 'snapshot', state: showQuestion() });
     const answer = await askChannel(turn, question, stream);
-    stream.end();
+    endAnswer();
     isAnswered = true;
     question.answerWith(finishedAnswer(entry, answer));
   } catch (error) {
-    stream.end();
+    endAnswer();
     const message = error instanceof Error ? messageOf(error) : String(error);
     const { code: known } = Object(error) as { code?: unknown };
     const code = typeof known === 'string' ? known : 'ASSISTANT_FAILED';
