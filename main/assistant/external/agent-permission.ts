@@ -22,6 +22,7 @@ export async function evaluateAcpPermission(
   request: AcpPermissionRequest,
   emit: Emit,
 ): Promise<AcpPermissionOutcome> {
+  // The agent's driver asks this too, but who may answer yes does not rely on that.
   const guard = checkAcpManuscriptGuard(request, entry.bookRoot);
   if (guard.blocked) return guard.outcome;
 
