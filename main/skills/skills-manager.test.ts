@@ -11,10 +11,12 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
+import { scriptedGround } from '../../tests/scripted-ground';
 import { temporaryFolder } from '../../tests/temporary-folder';
 import { BUILTIN_PRESET_SKILL_IDS } from './ids';
 import { walkSkillFiles } from './skill-files';
 import { SkillsManager } from './skills-manager';
+import { startSkills } from './start';
 
 const RESOURCES = join(import.meta.dirname, '../../resources');
 const OUTLINE = 'preset-story-outline';
@@ -67,6 +69,16 @@ test('the book’s own choice comes before the general one, and follows the book
   skills.setGlobalEnabled('甲', false);
   const copy = readdirSync(join(folder, 'skills')).find((name) => name.includes('.bad-'))!;
   expect(readFileSync(join(folder, 'skills', copy), 'utf8')).toBe('{"bookOv');
+});
+
+test('a new book has none of the choices that an earlier one left under its path', async () => {
+  const { skills, followers } = startSkills(
+    scriptedGround(folder, () => null),
+    () => {},
+  );
+  await skills.setBookEnabled('/书', '甲', false);
+  await followers?.[0]?.bookCreated?.('/书');
+  expect(config().bookOverrides).toEqual({});
 });
 
 describe('the skills that ship with the program', () => {

@@ -24,6 +24,7 @@ export function startSkills(
       {
         name: 'skills sync',
         bookMoved: (from, to) => skills.moveBook(from, to),
+        bookCreated: (bookRoot) => skills.moveBook(bookRoot),
         bookDeleted: (bookRoot) => skills.moveBook(bookRoot),
       },
     ],
