@@ -51,14 +51,15 @@ export class Writer {
 
   /** Closes one tab, never that of the first chapter. Returns whether there was one. */
   async closeTab(): Promise<boolean> {
-    const closers = this.page.getByLabel(/^关闭标签页 (?!第1章)/);
-    const count = await closers.count();
-    if (count === 0) return false;
-    await closers.first().click();
+    const closer = this.page.getByLabel(/^关闭标签页 (?!第1章)/).first();
+    const label = await closer.getAttribute('aria-label', { timeout: 100 }).catch(() => null);
+    if (label === null) return false;
+    await closer.click();
     const save = this.button('保存并关闭');
-    await this.program.until('closed tab', async () => {
+    // A book that was just opened may still get the tabs of its last session.
+    await this.program.until(`end of ${label}`, async () => {
       if (await save.isVisible()) await save.click();
-      return (await closers.count()) < count;
+      return (await this.page.getByLabel(label, { exact: true }).count()) === 0;
     });
     return true;
   }
