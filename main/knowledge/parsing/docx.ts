@@ -77,7 +77,8 @@ function parseDocxStylesMap(stylesXml: string): Styles {
   const word = new WordNames(stylesXml);
   const styles = new Map<string, number>();
   let style: { id: string; name?: string; outline?: number } | null = null;
-  for (const token of markupTokens(stylesXml)) {
+  // Without a prefix, a style has the same name as a style sheet in HTML.
+  for (const token of markupTokens(stylesXml, [])) {
     if ('text' in token) continue;
     const name = word.localName(token);
     if (name === 'style' && token.kind === 'open') {

@@ -13,8 +13,11 @@ export interface Tag {
   kind: 'open' | 'close' | 'empty';
 }
 
-/** The texts and tags of a document, without comments, declarations and the content of scripts and style sheets. */
-export function* markupTokens(markup: string): Generator<MarkupToken, void, undefined> {
+/** Elements of HTML whose content is no text. */
+const CODE = ['script', 'style'];
+
+/** The texts and tags of a document, without comments, declarations and the content of the elements named by `unread`. */
+export function* markupTokens(markup: string, unread: readonly string[] = CODE): Generator<MarkupToken, void> {
   const closed = new Finder(markup);
   let at = 0;
   while (at < markup.length) {
@@ -35,7 +38,7 @@ export function* markupTokens(markup: string): Generator<MarkupToken, void, unde
     const tag = readTag(markup.slice(open + 1, end));
     if (!tag) continue;
     yield tag;
-    if (tag.kind !== 'open' || (tag.name !== 'script' && tag.name !== 'style')) continue;
+    if (tag.kind !== 'open' || !unread.includes(tag.name)) continue;
     const after = closed.findTagEnd(tag.name, at);
     if (after >= 0) at = after;
   }

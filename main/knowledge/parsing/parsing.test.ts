@@ -174,7 +174,7 @@ describe('DOCX', () => {
   const parts = (change: (xml: string) => string = (xml) => xml) =>
     zip({
       'word/document.xml': change(`<w:document xmlns:w="${W}"><w:body>${body}</w:body></w:document>`),
-      'word/styles.xml': styles,
+      'word/styles.xml': change(styles),
     });
 
   test('has headings, whatever prefix its elements have', async () => {
