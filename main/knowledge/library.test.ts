@@ -141,6 +141,11 @@ test('each book has its own folders, and keeps them when it is renamed', async (
   index.updateMountScope({ mountId, bookKey: book, bookEnabled: true, name: '长'.repeat(100) });
   expect([isEnabled(book), isEnabled(renamed), isEnabled(null)]).toEqual([true, false, false]);
   expect(search.listMounts(book, [])[0]!.name).toHaveLength(80);
+  const { id: long } = await index.addMount(
+    { rootPath: join(root, '设定'), name: '长'.repeat(85) },
+    { syncNow: false },
+  );
+  expect(index.updateMountScope({ mountId: long, bookKey: book, bookEnabled: null }).name).toHaveLength(85);
 
   const { docId } = search.listTree({ bookKey: book }, []).docs[0]!;
   const read = (bookKey: string | null) => search.readDoc(docId, { bookKey, enforceBookScope: true }).title;
@@ -292,6 +297,8 @@ describe('the reference shelf', () => {
       totalParagraphs: 3,
       source: 'external',
     });
+    rmSync(path);
+    await expect(search.getReferenceCard({ cardId: 'facet:f1' })).rejects.toThrow('外部参考库文件不存在');
     expect(await search.setExternalDbPath(null)).toEqual({ works: [], externalDbPath: null, externalWorksCount: 0 });
   });
 

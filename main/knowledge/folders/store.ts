@@ -88,7 +88,8 @@ export class KnowledgeBaseStore {
     this.#assertOpen();
     const record = this.#use((db) => getMountRecordFromDb(db, mountId));
     if (!record) throw new Error(`找不到知识库挂载点: ${mountId}`);
-    const name = cutText(trimmedText(change.name) ?? record.name, MAX_NAME_CHARS);
+    const typed = trimmedText(change.name);
+    const name = typed ? cutText(typed, MAX_NAME_CHARS) : record.name;
     const { enabledByDefault = record.enabledByDefault } = change;
     const bookScopes = applyBookScopeOverride(record.bookScopes, bookKey, bookEnabled);
     this.#use((db) => updateMountRecordInDb(db, { id: mountId, name, enabledByDefault, bookScopes }));

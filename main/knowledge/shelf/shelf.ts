@@ -109,7 +109,10 @@ export class ReferenceShelfStore {
   }
 
   async getCard({ workId, cardId }: { workId?: string; cardId: string }): Promise<ReferenceCard> {
-    const external = await this.#external?.getCard({ workId, cardId }).catch(() => null);
+    let failure: Error | undefined;
+    const external = await this.#external?.getCard({ workId, cardId }).catch((error) => {
+      failure = error;
+    });
     if (external) return external;
     const card = this.database.use((db) =>
       db
@@ -121,7 +124,7 @@ export class ReferenceShelfStore {
         // Search results name a passage with this prefix.
         .get(cardId.replace(/^loc:/, ''), workId || null, workId || null),
     );
-    if (!card) throw new Error(`找不到参考条目: ${cardId}`);
+    if (!card) throw failure ?? new Error(`找不到参考条目: ${cardId}`);
     return card as ReferenceCard;
   }
 
