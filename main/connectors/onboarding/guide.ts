@@ -89,11 +89,12 @@ function suggestedQuery(tables: readonly SqliteTable[]): { title: string; sql: s
 
 function toolLines({ id, discoveredTools = [] }: KbConnectorRecord): string[] {
   const title = '## 可用只读 MCP 工具';
-  if (discoveredTools.length === 0) return [title, '- 未发现可用的只读检索工具，请确认外部 MCP 服务工具清单。'];
+  const [first] = discoveredTools;
+  if (!first) return [title, '- 未发现可用的只读检索工具，请确认外部 MCP 服务工具清单。'];
   const tools = discoveredTools.slice(0, 8).map(({ name, description }) => {
     const about = sanitizeKbPromptField(description, 80);
     return `- \`${name}\`${about && `：${about}`}`;
   });
-  const call = `kb_external_query(connectorId="${id}", toolName="<tool>", query="检索词", arguments={"query":"检索词"})`;
+  const call = `kb_external_query(connectorId="${id}", toolName="${first.name}", query="检索词", arguments={"query":"检索词"})`;
   return [title, ...tools, `- 调用范式：\`${call}\``];
 }

@@ -8,7 +8,9 @@ import { scriptedGround } from '../../../tests/scripted-ground';
 import { StubModelServer } from '../../../tests/stub-model-server';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import { startModels } from '../../models';
+import type { KbConnectorRecord } from '../records';
 import { ConnectorService } from '../service';
+import { buildDeterministicProfile } from './guide';
 
 let home: string;
 let connectors: ConnectorService;
@@ -79,6 +81,17 @@ test('without a model the guide tells what was found', async () => {
 - 主要子目录：笔记
 - 文件样本：笔记/a.md
 - 调用范式：先 \`kb_grep_files(connectorId="${id}", query="关键词")\` 定位，再用 \`kb_read_file_slice(connectorId="${id}", relPath="...")\` 分段精读。`);
+});
+
+test('the example for a server of tools can be called as it stands', () => {
+  const discoveredTools = [{ name: 'find_notes', description: '查\n找' }, { name: 'read' }];
+  const server = { id: 'kbc_1', name: '笔记', kind: 'mcp-http', discoveredTools } as unknown as KbConnectorRecord;
+  const artifacts = { probeSummary: '', dirEntries: [], sqliteSchemas: [] };
+  expect(buildDeterministicProfile(server, artifacts).split('\n').slice(4)).toEqual([
+    '- `find_notes`：查 找',
+    '- `read`',
+    '- 调用范式：`kb_external_query(connectorId="kbc_1", toolName="find_notes", query="检索词", arguments={"query":"检索词"})`',
+  ]);
 });
 
 test('a service that only refuses the trial is there, any other failure is kept with the connector', async () => {
