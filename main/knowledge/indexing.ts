@@ -25,8 +25,6 @@ export function createKnowledgeIndex(paths: LibraryPaths, tell: (news: IndexNews
   const openStore = () =>
     new KnowledgeBaseStore({
       database: databases.kb,
-      // The thread itself is started with a delay.
-      startupDelayMs: 0,
       onSyncProgress: (progress) => tell({ progress }),
       onSyncing: (syncing) => tell({ syncing }),
       onChanged: () => tell({ changed: true }),

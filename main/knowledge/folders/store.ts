@@ -25,9 +25,6 @@ const MAX_NAME_CHARS = 80;
 
 interface KnowledgeBaseOptions {
   database: RebuildableDatabase;
-  enableWatch?: boolean;
-  /** How long (ms) to wait before all folders are looked over for the first time. */
-  startupDelayMs?: number;
   onSyncProgress?(progress: KbSyncProgress): void;
   /** The list of mounts, what they are enabled for, or what they contain has changed. */
   onChanged?(): void;
@@ -53,10 +50,8 @@ export class KnowledgeBaseStore {
   constructor(private readonly options: KnowledgeBaseOptions) {
     const records = attempt(() => this.#records()) ?? [];
     for (const record of records) this.#watch(record);
-    if (records.length === 0) return;
-    setTimeout(() => {
-      this.#runInBackground(() => this.syncAll());
-    }, options.startupDelayMs ?? 1500).unref();
+    // What has changed in them while nobody watched.
+    if (records.length > 0) setImmediate(() => this.#runInBackground(() => this.syncAll()));
   }
 
   async addMount(
@@ -186,7 +181,7 @@ export class KnowledgeBaseStore {
   }
 
   #watch(record: KbMountRecord): void {
-    if (this.options.enableWatch !== false && !this.#closing) this.#watchers.ensureWatcherForMount(record);
+    if (!this.#closing) this.#watchers.ensureWatcherForMount(record);
   }
 
   #changeScopes(change: () => number): number {
