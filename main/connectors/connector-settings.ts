@@ -10,7 +10,7 @@ import type { KbConnectorRecord } from './records';
 
 const MAX_FIELD_CHARS = 64;
 
-export type StoredSettings = KbConnectorSettings & Pick<KbConnectorRecord, 'rootType' | 'dirIdentity'>;
+type StoredSettings = KbConnectorSettings & Pick<KbConnectorRecord, 'rootType' | 'dirIdentity'>;
 
 /** Checks what a kind of connector needs. What the input leaves out is taken from the existing connector. */
 export function buildValidatedConnectorFields(

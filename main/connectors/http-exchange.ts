@@ -72,7 +72,7 @@ export async function withHttpServer<T>(
 }
 
 /** The header that carries the token, if there is one. */
-export function buildAuthHeader(
+function buildAuthHeader(
   { authHeaderName }: Pick<KbConnectorRecord, 'authHeaderName'>,
   authToken: string | null | undefined,
 ): Record<string, string> {
@@ -83,8 +83,8 @@ export function buildAuthHeader(
   return { [name]: name.toLowerCase() === 'authorization' && !hasScheme(token) ? `Bearer ${token}` : token };
 }
 
-export function combineAbortSignal(signal?: AbortSignal, timeoutMs = EXTERNAL_KB_TIMEOUT_MS): AbortSignal {
-  const limit = timeLimit(timeoutMs, `外部知识库响应超时（>${timeoutMs / 1000}s）`);
+function combineAbortSignal(signal?: AbortSignal): AbortSignal {
+  const limit = timeLimit(EXTERNAL_KB_TIMEOUT_MS, `外部知识库响应超时（>${EXTERNAL_KB_TIMEOUT_MS / 1000}s）`);
   return signal ? AbortSignal.any([signal, limit]) : limit;
 }
 

@@ -6,7 +6,7 @@ import { listMcpHttpTools, queryMcpHttpTool } from './mcp/over-http';
 import { listMcpStdioTools, queryMcpStdioTool } from './mcp/over-streams';
 import type { KbConnectorRecord } from './records';
 
-export interface ExternalKbQueryResult {
+interface ExternalKbQueryResult {
   connectorId: string;
   connectorName: string;
   kind: KbConnectorKind;

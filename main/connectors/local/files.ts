@@ -45,7 +45,7 @@ export interface ConnectorDirEntry {
   isSqlite?: true;
 }
 
-export interface ConnectorDirListing {
+interface ConnectorDirListing {
   connectorId: string;
   rootType: KbRootType;
   basePath: string;
@@ -83,7 +83,7 @@ export function exploreConnectorDir(
   return listing;
 }
 
-export interface ConnectorGrepResult {
+interface ConnectorGrepResult {
   connectorId: string;
   query: string;
   matches: { relPath: string; line: number; text: string }[];
@@ -131,7 +131,7 @@ export function grepConnectorFiles(
   return found;
 }
 
-export interface ConnectorFileSlice {
+interface ConnectorFileSlice {
   connectorId: string;
   relPath: string;
   startLine: number;

@@ -32,7 +32,7 @@ const SPANS: Record<string, { end: string; becomes: string; unclosed?: string }>
 };
 
 /** The statement without the texts in which any word may stand. */
-export function stripSqlLiteralsAndComments(sql: string): string {
+function stripSqlLiteralsAndComments(sql: string): string {
   let bare = '';
   for (let at = 0; at < sql.length; ) {
     const begin = [sql.slice(at, at + 2), sql[at]!].find((opening) => Object.hasOwn(SPANS, opening));

@@ -62,7 +62,7 @@ export function inspectSqliteDatabase(connector: KbConnectorRecord, relPath?: st
   }
 }
 
-export interface SqliteQueryResult {
+interface SqliteQueryResult {
   connectorId: string;
   relPath: string;
   columns: string[];

@@ -72,7 +72,7 @@ function startServer({ command: typed = '', args = [], cwd }: KbConnectorRecord)
   return new RunningProgram(resolveCommandBinary(command, env) ?? command, args, { cwd: folder, env });
 }
 
-export function buildSanitizedStdioEnv(own: Environment = process.env): Environment {
+function buildSanitizedStdioEnv(own: Environment = process.env): Environment {
   const env = Object.fromEntries(SAFE_STDIO_ENV_KEYS.filter((key) => own[key]).map((key) => [key, own[key]]));
   return env.Path && !env.PATH ? { ...env, PATH: env.Path } : env;
 }

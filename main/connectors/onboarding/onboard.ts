@@ -21,7 +21,7 @@ const MIN_GUIDE_CHARS = 40;
 const LOCAL_TOOLS = ['kb_explore_dir', 'kb_grep_files', 'kb_read_file_slice', 'kb_sqlite_inspect', 'kb_sqlite_query'];
 
 /** What the model's tools may touch: this connector, whether or not it is enabled in the book, and nothing else. */
-export interface OnboardingContext<Store> {
+interface OnboardingContext<Store> {
   adapter: null;
   kbConnectorStore: Store;
   allowedKbConnectorId: string;
