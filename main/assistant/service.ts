@@ -5,6 +5,7 @@ import {
   type AssistantScope,
   type AssistantSendPayload,
   type BookRuntimeState,
+  type FileChange,
   GLOBAL_BOOK_KEY,
   type ModeSpec,
   type SaveModePayload,
@@ -246,7 +247,15 @@ export class AssistantService implements TurnHooks {
     });
 
   recordWriteCheckpoint: TurnHooks['recordWriteCheckpoint'] = (entry, snapshot, summary, stagedChangeId) => {
-    const { fileChange } = entry.ledger.recordCheckpoint(snapshot, summary, stagedChangeId);
+    let fileChange: FileChange;
+    try {
+      ({ fileChange } = entry.ledger.recordCheckpoint(snapshot, summary, stagedChangeId));
+    } catch (error) {
+      // The disk may have room for the document, but not for the ledger. An announced write is found at the next start.
+      const restore = () => entry.adapter?.restoreSnapshot(snapshot);
+      if (!stagedChangeId) followUp('taking back a write that the writer could not take back', restore);
+      throw error;
+    }
     announceWrite(this.options.windows, entry, snapshot);
     if (entry.busy) {
       entry.liveFileChanges.push(fileChange);

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AssistantEvent, AssistantMessage, KbCitation } from '#shared/records/assistant';
@@ -73,6 +73,14 @@ test('what is no command goes to the model, and a failing one leaves the assista
   const general = { bookRoot: null, bookId: '__global__' };
   await expect(send('/memory', general)).rejects.toThrow('请先打开具体作品，再查看或更新 AGENTS.md。');
   expect((await assistant.getState(general)).busy).toBe(false);
+});
+
+test('the memory is not replaced when its old text cannot be kept', async () => {
+  writeFileSync(join(book, 'AGENTS.md'), '三年的笔记');
+  await assistant.getState(scope());
+  writeFileSync(join(userData, 'assistant-checkpoints'), 'no folder, so nothing can be recorded');
+  await expect(send('/memory 新')).rejects.toThrow();
+  expect(inBook('AGENTS.md')).toBe('三年的笔记');
 });
 
 test('/clear files the thread in the log and begins a new one', async () => {
