@@ -138,6 +138,18 @@ test('without a model the last messages and the old summary are kept, and the wh
   expect(copy.messages).toHaveLength(3);
 });
 
+test('without a model the newest is what the log gets, and what the next model still sees', async () => {
+  await send('问');
+  model.script.push({ text: JSON.stringify({ summary: '旧设定\n'.repeat(800) }) });
+  await send('/compact');
+  await send('新问题');
+  hasApiKey = false;
+  await send('/compact');
+  expect(inBook('创作日志.md').trimEnd()).toMatch(/ · 会话压缩归档\n- 作者：新问题\n- 助手：OK$/);
+  await send('后来呢');
+  expect(model.chats.at(-1)!.body.messages[1].content).toMatch(/^\[历史对话压缩摘要\]\n旧设定\n.*新问题\n- 助手：OK$/s);
+});
+
 test('a stopped compaction changes nothing', async () => {
   await send('问');
   model.script.push({ hold: new Promise(() => {}) });

@@ -5,7 +5,13 @@ import { attempt } from '../../attempt';
 import { runEngineAssistantTurn } from '../../models';
 import { timeLimit } from '../../time-limit';
 import type { OwnedEntry } from '../entries';
-import { buildPriorTurnsDigest, formatHistoryMessages, isSamePassage, MAX_HISTORY_MESSAGES } from '../prompts';
+import {
+  buildPriorTurnsDigest,
+  formatHistoryMessages,
+  isSamePassage,
+  MAX_HISTORY_MESSAGES,
+  MAX_SUMMARY_CHARS,
+} from '../prompts';
 import { oneLine } from '../threads';
 import { newMessage } from '../turn/messages';
 import type { CommandServices } from './commands';
@@ -48,9 +54,8 @@ async function replaceBySummary(services: CommandServices, entry: OwnedEntry, in
   const earlier = thread.messages;
   const answer = await askForSummary(services, entry, instructions);
   if (!answer) store.keepBeforeCompaction();
-  const { summary, logTitle, logBullets } = parseCompactPayload(
-    answer || fallbackSummary(earlier, thread.compactedSummary),
-  );
+  const { logTitle, logBullets, ...payload } = parseCompactPayload(answer || lastMessages(earlier));
+  const summary = answer ? payload.summary : withEarlierSummary(thread.compactedSummary, payload.summary);
   let logged: FileChange | undefined;
   if (adapter) {
     const written = adapter.appendLog({ title: logTitle, content: logBullets });
@@ -108,13 +113,16 @@ function historyText({ messages, compactedSummary }: { messages: AssistantMessag
   return [buildPriorTurnsDigest(older, MAX_DIGEST_CHARS), ...items].filter(Boolean).join('\n\n');
 }
 
-function fallbackSummary(messages: readonly AssistantMessage[], earlierSummary: string): string {
-  const recent = messages
+const lastMessages = (messages: readonly AssistantMessage[]): string =>
+  messages
     .filter(({ role }) => role !== 'system')
     .slice(-6)
-    .map(({ role, text }) => `- ${role === 'user' ? '作者' : '助手'}：${cutText(oneLine(text), 90)}`);
-  return [earlierSummary.trim(), ...recent].filter(Boolean).join('\n');
-}
+    .map(({ role, text }) => `- ${role === 'user' ? '作者' : '助手'}：${cutText(oneLine(text), 90)}`)
+    .join('\n');
+
+/** Models get only the beginning of a long summary, so the newest must not lie beyond it. */
+const withEarlierSummary = (earlier: string, summary: string): string =>
+  [cutText(earlier.trim(), MAX_SUMMARY_CHARS - summary.length - 1), summary].filter(Boolean).join('\n');
 
 interface CompactPayload {
   summary: string;

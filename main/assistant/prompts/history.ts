@@ -3,8 +3,8 @@ import { cutText } from '#shared/text/cut';
 import type { HistoryMessage } from '../given';
 
 export const MAX_HISTORY_MESSAGES = 14;
+export const MAX_SUMMARY_CHARS = 3000;
 
-const MAX_SUMMARY_CHARS = 3000;
 const MAX_MESSAGE_CHARS = 4000;
 
 /** The conversation so far as a model gets it: what was summarised, and the last messages. */

@@ -1,6 +1,6 @@
 export { isSamePassage, recordEntryKbCitation } from './citations';
 export { buildHandoffContext, buildPriorTurnsDigest, type HandoffContext } from './handoff';
-export { formatHistoryMessages, MAX_HISTORY_MESSAGES } from './history';
+export { formatHistoryMessages, MAX_HISTORY_MESSAGES, MAX_SUMMARY_CHARS } from './history';
 export { buildKbDirectoryMapPrompt, retrieveKbPriorityContext } from './knowledge-blocks';
 export { buildBookSystemPrompt } from './system-prompt';
 export { buildUserTurnPrompt } from './user-prompt';
