@@ -88,8 +88,12 @@ export function validateCardOrigin(value: unknown, field: string): CardOrigin {
   }
 }
 
+/** The cards that this file has made. A change of one card then needn't check thousands. */
+const valid = new WeakSet<object>();
+
 function validateCard(value: unknown, at: string): BookCard {
   if (!isPlainObject(value)) throw invalidCard(`${at} must be an object`);
+  if (valid.has(value)) return value as unknown as BookCard;
   const id = readCardText(value.id, `${at}.id`).trim();
   const title = readCardTitle(value.title, `${at}.title`);
   const content = value.content === undefined ? '' : readCardContent(value.content, `${at}.content`);
@@ -98,7 +102,7 @@ function validateCard(value: unknown, at: string): BookCard {
     throw invalidCard(`${at}.color must be one of yellow/blue/green/pink/purple/gray`);
   }
   if (pinnedTop !== undefined && typeof pinnedTop !== 'boolean') throw invalidCard(`${at}.pinnedTop must be boolean`);
-  return withoutUndefined({
+  const card: BookCard = withoutUndefined({
     id,
     title,
     content,
@@ -109,6 +113,8 @@ function validateCard(value: unknown, at: string): BookCard {
     createdAt: readCardText(value.createdAt, `${at}.createdAt`),
     updatedAt: readCardText(value.updatedAt, `${at}.updatedAt`),
   });
+  valid.add(card);
+  return card;
 }
 
 function readPoints(value: unknown, field: string): { x: number; y: number }[] {
