@@ -1,4 +1,4 @@
-import type { BoardFrame, BoardPatchOp, BoardPosition } from '#shared/records/board';
+import type { BoardPatchOp, BoardPosition } from '#shared/records/board';
 import { useBoardStore } from '../state/board-store';
 import { type StoryNode, shownPage, useStorylineCanvasState } from './canvas-state';
 import { isPlacementCenterInsideFrame, rounded } from './geometry';
@@ -20,20 +20,15 @@ export function handleNodeDragStart(moved: readonly StoryNode[]): void {
   snapshots = moved.flatMap(({ id: frameId, position }) => {
     const frame = page?.frames.find(({ id }) => id === frameId);
     if (!frame) return [];
-    const inside = findItemsInsideFrame([...page!.placements, ...page!.frames], { ...frame, position }, claimed);
+    const inside = [...page!.placements, ...page!.frames].filter(
+      (item) => !claimed.has(item.id) && isPlacementCenterInsideFrame(item, { ...frame, position }),
+    );
     for (const { id } of inside) claimed.add(id);
     const carried = inside.map(({ id, position: startPos }) => ({ id, startPos }));
     return { frameId, startFramePos: { ...position }, carried };
   });
   canvas.setState({ movingNodeIds: claimed });
 }
-
-export const findItemsInsideFrame = <T extends Pick<BoardFrame, 'id' | 'position'> & Partial<Pick<BoardFrame, 'size'>>>(
-  items: readonly T[],
-  frame: BoardFrame,
-  excluded: ReadonlySet<string>,
-): T[] =>
-  items.filter((item) => item.id !== frame.id && !excluded.has(item.id) && isPlacementCenterInsideFrame(item, frame));
 
 /** The canvas moves what is dragged; what its frames carry follows here. */
 export function handleNodeDrag(moved: readonly StoryNode[]): void {

@@ -37,6 +37,7 @@ export const StoryFrameNode = memo(
           )}
           <ColorButton id={id} color={color} />
           <IconButton
+            className="tool nodrag"
             icon={Trash}
             title="删除画框（保留框内卡片）"
             aria-label="删除画框"

@@ -149,6 +149,8 @@ const NO_ATTRIBUTION = { hideAttribution: true };
 
 const startDrag = (_: unknown, node: StoryNode, nodes: StoryNode[]) => {
   closeContextMenu();
+  // A move by keys that still waits for its end would otherwise end this one.
+  endKeyMove();
   handleNodeDragStart(draggedNodes(node, nodes));
 };
 const drag = (_: unknown, node: StoryNode, nodes: StoryNode[]) => handleNodeDrag(draggedNodes(node, nodes));

@@ -139,6 +139,20 @@ test('a frame carries what lies in it, and gets a name and a colour', async () =
   await drag([grip.x + 4, grip.y + 4], 50, 30);
   await stored(() => shown().frames[0]!.position.x).toBeGreaterThan(frame.x + 30);
   expect(placement('借火')!.position.x - card.x).toBe(shown().frames[0]!.position.x - frame.x);
+
+  // The hand takes over from the keys before their move has ended.
+  const x = grip.x + 54;
+  const y = grip.y + 34;
+  await main.mouse.click(x, y);
+  await main.keyboard.press('ArrowRight');
+  await main.mouse.move(x, y);
+  await main.mouse.down();
+  await main.mouse.move(x + 10, y);
+  await main.waitForTimeout(400);
+  await main.mouse.move(x + 40, y);
+  await main.mouse.up();
+  await stored(() => shown().frames[0]!.position.x - frame.x).toBeGreaterThan(70);
+  expect(placement('借火')!.position.x - card.x).toBe(shown().frames[0]!.position.x - frame.x);
 });
 
 test('documents of the book and cards of the box are dropped on the board', async () => {
