@@ -96,7 +96,8 @@ export function BoardPageTabs({ activePageId, onSelectPage }: BoardPageTabsProps
               onClick={() => select(page.id)}
               onDoubleClick={() => setRenamingId(page.id)}
               onKeyDown={(event) => {
-                if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
+                if (event.key === 'Delete' && pages.length > 1) return askToRemove(page);
+                if (event.key !== 'Enter' && event.key !== ' ') return;
                 event.preventDefault();
                 select(page.id);
               }}
