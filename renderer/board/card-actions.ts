@@ -1,6 +1,7 @@
 import type { BoardPatchOp, BoardPosition, CanvasPage, CardPlacement } from '#shared/records/board';
 import type { BookCard, BookCardColor, CardInput } from '#shared/records/cards';
 import { openBoardLinkedFile } from '../cards/linked-documents';
+import { PIN_LIMIT_MESSAGE } from '../cards/pin-card';
 import { useBoardStore } from '../state/board-store';
 import { useCardStore } from '../state/card-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
@@ -89,7 +90,7 @@ export function updatePageContent(transform: (page: CanvasPage) => CanvasPage): 
 }
 
 const PIN_MESSAGES = {
-  limit: '最多同时悬浮置顶 3 张便签卡片，请先关闭其中一张',
+  limit: PIN_LIMIT_MESSAGE,
   pinned: '已钉为编辑区悬浮便签',
   unpinned: '已取消悬浮便签置顶',
 };

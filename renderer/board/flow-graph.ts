@@ -5,7 +5,7 @@ import type { StickyCardNode, StoryFlowEdge, StoryFrameNode, StoryNode } from '.
 import { centreOf, getPlacementSize } from './geometry';
 
 /** What the canvas shows besides the page itself. Paths are relative to the book. */
-export interface StoryFlowContext {
+interface StoryFlowContext {
   cardsById: ReadonlyMap<string, BookCard>;
   /** All documents of the book; empty while they are not known. */
   documents: ReadonlySet<string>;

@@ -2,7 +2,7 @@ import type { BoardFrame, BoardPosition, BoardSize, CardPlacement } from '#share
 
 /** The size of a placement that has none of its own. */
 export const STICKY_CARD_WIDTH = 188;
-export const STICKY_CARD_HEIGHT = 172;
+const STICKY_CARD_HEIGHT = 172;
 export const STICKY_CARD_SIZE: BoardSize = { width: STICKY_CARD_WIDTH, height: STICKY_CARD_HEIGHT };
 
 export const DEFAULT_FRAME_WIDTH = 440;
@@ -45,7 +45,7 @@ export function isPlacementCenterInsideFrame(item: Pick<CardPlacement, 'position
 }
 
 /** The space between a frame and the cards in it. */
-export interface FrameMargins {
+interface FrameMargins {
   side: number;
   top: number;
   bottom: number;

@@ -17,7 +17,7 @@ import {
 type OutlineFile = Extract<OutlinePresetNode, { kind: 'file' }>;
 
 /** One card of the new row. Cards of one folder share a frame. */
-export interface OutlineCard {
+interface OutlineCard {
   cardId: string;
   /** The folder at the top of the outline; none for a document beside the folders. */
   folder?: OutlinePresetNode;
@@ -60,7 +60,7 @@ export async function cardsOfOutline(
 /** The back end makes them one after the other, but need not wait for us in between. */
 const CARDS_AT_ONCE = 30;
 
-export const collectFilesFlat = (items: readonly OutlinePresetNode[]): OutlineFile[] =>
+const collectFilesFlat = (items: readonly OutlinePresetNode[]): OutlineFile[] =>
   items.flatMap((item) => (item.kind === 'file' ? item : collectFilesFlat(item.children)));
 
 const START_X = 80;

@@ -1,6 +1,7 @@
 import { ArrowUpRight } from '#icon/ArrowUpRight';
 import { FileText } from '#icon/FileText';
 import { LinkBreak } from '#icon/LinkBreak';
+import { documentTitle } from '#shared/document-file';
 import type { CardOrigin } from '#shared/records/cards';
 import { PathToken } from '../controls/path-token';
 import { handleFocusBoardTarget, handleOpenFile } from './card-actions';
@@ -50,14 +51,12 @@ export function StickyStoryCardFooter({ origin, isBrokenLink, onBrokenLinkClick 
           {isBrokenLink ? (
             <span className="cut">断链 · 点击重绑</span>
           ) : (
-            <PathToken className="cut">{getFileDisplayName(origin.relPath)}</PathToken>
+            <PathToken className="cut">{documentTitle(origin.relPath)}</PathToken>
           )}
         </button>
       );
   }
 }
-
-export const getFileDisplayName = (relPath: string): string => relPath.split('/').at(-1)!.replace(/\.md$/i, '');
 
 interface Point {
   x: number;

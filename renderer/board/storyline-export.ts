@@ -34,7 +34,7 @@ export function buildExportedStorylineCard(selection: StorylineSelection) {
   } satisfies CardInput;
 }
 
-export function buildOrderedStorylineExportData({ page, cardsById, selectedPlacementIds = [] }: StorylineSelection) {
+function buildOrderedStorylineExportData({ page, cardsById, selectedPlacementIds = [] }: StorylineSelection) {
   const selected = new Set(selectedPlacementIds);
   const exported = selected.size > 0 ? page.placements.filter(({ id }) => selected.has(id)) : page.placements;
   if (exported.length === 0) return null;
@@ -52,7 +52,7 @@ export function buildOrderedStorylineExportData({ page, cardsById, selectedPlace
   };
 }
 
-export const formatPreservedMultilineBody = (text: string): string => text.replace(/\r\n?/g, '\n').trim();
+const formatPreservedMultilineBody = (text: string): string => text.replace(/\r\n?/g, '\n').trim();
 
 /**
  * A card comes after those that lead to it, and otherwise by its place on the page. Where the lines go in a circle,
@@ -85,7 +85,7 @@ export function sortPlacementsTopologically(
   return ordered;
 }
 
-export const comparePlacementsByPosition = (a: CardPlacement, b: CardPlacement): number =>
+const comparePlacementsByPosition = (a: CardPlacement, b: CardPlacement): number =>
   a.position.x - b.position.x || a.position.y - b.position.y || a.id.localeCompare(b.id);
 
 /** The course of the story from 0 to 1, and how high each card lies among the others. */

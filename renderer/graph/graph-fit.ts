@@ -46,7 +46,7 @@ export function fitGraphViewport(
 
 let measuring: CanvasRenderingContext2D | null | undefined;
 
-export function estimateNodeLabelHalfWidth(title: string): number {
+function estimateNodeLabelHalfWidth(title: string): number {
   if (!title) return 36;
   if (measuring === undefined) {
     measuring = document.createElement('canvas').getContext('2d');

@@ -44,7 +44,7 @@ export function getThemePalette() {
   };
 }
 
-export const getEndpointId = (end: string | GraphNode): string => (typeof end === 'string' ? end : end.id);
+const getEndpointId = (end: string | GraphNode): string => (typeof end === 'string' ? end : end.id);
 
 /** For each note those that it is linked to, in either direction. */
 export function buildAdjacencyMap(links: readonly EntityGraphLink[]): Map<string, Set<string>> {
