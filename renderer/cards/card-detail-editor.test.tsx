@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { BookCard } from '#shared/records/cards';
 import { allSettled, HeldBridge } from '../../tests/held-bridge';
 import { useCardStore } from '../state/card-store';
+import { saveHeldBackEdits } from '../state/held-back-edits';
 import { CardDetailEditorModal } from './card-detail-editor';
 
 const card: BookCard = {
@@ -71,6 +72,19 @@ test('a card that is closed from elsewhere is saved, but only what was edited', 
   await show({ ...card, title: '助手改的标题', color: 'pink' });
   await act(async () => root.render(null));
   expect(inputs()).toEqual([{ id: 'a', content: '初三高潮', mustExist: true }]);
+});
+
+test('a window that stays open after all saves what is written then, too', async () => {
+  void saveHeldBackEdits();
+  expect(inputs()).toMatchObject([{ content: '初三高潮' }]);
+  const saved = { ...card, ...draft };
+  await act(() =>
+    bridge.answer('cards:upsert', { card: saved, collection: { version: 1, updatedAt: '', cards: [saved] } }),
+  );
+  await show(saved);
+  await write('初三高潮，初八低潮');
+  await act(async () => root.render(null));
+  expect(inputs()).toMatchObject([{ content: '初三高潮，初八低潮' }]);
 });
 
 test('what the writer discards is not saved', async () => {

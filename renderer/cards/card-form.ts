@@ -18,7 +18,8 @@ export function useCardForm(card: BookCard, initialDraft?: Pick<Fields, 'title' 
   const [before] = useState(() => fieldsOf(card));
   const [fields, setFields] = useState<Fields>({ ...before, ...initialDraft });
   const [book] = useState(useCardStore.getState);
-  const isDone = useRef(false);
+  /** The fields as they were saved or discarded. Whoever goes on writing makes others. */
+  const done = useRef<Fields | null>(null);
   /** What the card held before its texts were saved by themselves. */
   const [former, setFormer] = useState<Partial<Pick<Fields, 'title' | 'content'>>>({});
 
@@ -39,8 +40,8 @@ export function useCardForm(card: BookCard, initialDraft?: Pick<Fields, 'title' 
   async function save(): Promise<string | null> {
     if (isUnsaved) {
       const saved = await store(edits);
-      isDone.current = saved.ok;
       if (!saved.ok) return saved.error;
+      done.current = fields;
     }
     setFormer({});
     return null;
@@ -49,7 +50,7 @@ export function useCardForm(card: BookCard, initialDraft?: Pick<Fields, 'title' 
   const saveRest = useEffectEvent(async () => {
     const { cards, bookRoot } = useCardStore.getState();
     const isDeleted = samePathHere(bookRoot, book.bookRoot) && !cards.some(({ id }) => id === card.id);
-    if (isDone.current || isDeleted) return;
+    if (done.current === fields || isDeleted) return;
     const error = await save();
     if (error) useWorkspaceStore.getState().flashStatus(error);
   });
@@ -63,7 +64,7 @@ export function useCardForm(card: BookCard, initialDraft?: Pick<Fields, 'title' 
 
   const saveTexts = useEffectEvent(() => {
     const { title, content } = edits;
-    if (isDone.current || (title === undefined && content === undefined)) return;
+    if (done.current === fields || (title === undefined && content === undefined)) return;
     setFormer({
       ...(title !== undefined && { title: now.title }),
       ...(content !== undefined && { content: now.content }),
@@ -85,7 +86,7 @@ export function useCardForm(card: BookCard, initialDraft?: Pick<Fields, 'title' 
     edit: (change: Partial<Fields>) => setFields((fields) => ({ ...fields, ...change })),
     save,
     discard() {
-      isDone.current = true;
+      done.current = fields;
       if (Object.keys(former).length > 0) void store(former);
     },
   };
