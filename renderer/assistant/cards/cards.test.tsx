@@ -2,8 +2,13 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import type { PermissionOption, ToolStep } from '#shared/records/assistant';
+import type { BookRuntimeState, PermissionOption, ToolStep } from '#shared/records/assistant';
+import type { WorkspaceSnapshot } from '#shared/records/workspace';
 import type { DiffLine } from '#shared/text/line-diff';
+import { useAssistantStore } from '../../state/assistant-store';
+import * as tabs from '../../state/tab-bridge';
+import { useWorkspaceStore } from '../../state/workspace-store';
+import { FileChangeDiffCard } from './file-change-diff-card';
 import { buildInlineDiffRows } from './inline-diff';
 import { PermissionPromptCard } from './permission-prompt-card';
 import { ThinkingBlock } from './thinking-block';
@@ -39,6 +44,17 @@ test('each removed line is followed by the one written in its place', () => {
   ]);
   // A damaged thread file.
   expect(buildInlineDiffRows([{ type: '?', text: '甲' } as never])).toEqual([{ type: 'context', text: '甲' }]);
+});
+
+test('a changed file opens in its own book, also when the writer has gone to another one', async () => {
+  const opened = vi.spyOn(tabs, 'openWorkspaceTab').mockResolvedValue();
+  const books = ['夜航', '长夜'].map((id) => ({ id }));
+  useWorkspaceStore.setState({ snapshot: { mode: 'vault', books } as WorkspaceSnapshot, activeBookId: '长夜' });
+  useAssistantStore.setState({ runtime: { bookId: '夜航' } as BookRuntimeState });
+  const change = { changeId: 'c', relPath: '正文/1.md', addedLines: 0, removedLines: 0, diffLines: [], undone: false };
+  const place = await drawn(<FileChangeDiffCard change={change as never} />);
+  place.querySelector<HTMLElement>('.change-path')!.click();
+  expect(opened).toHaveBeenCalledExactlyOnceWith('夜航/正文/1.md');
 });
 
 const step = (status: ToolStep['status'], more: Partial<ToolStep> = {}): ToolStep => ({

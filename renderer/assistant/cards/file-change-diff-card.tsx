@@ -10,7 +10,7 @@ import { IconButton } from '../../controls/icon-button';
 import { useAssistantStore } from '../../state/assistant-store';
 import { newestOnly } from '../../state/bridge';
 import { openWorkspaceTab } from '../../state/tab-bridge';
-import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
+import { useWorkspaceStore } from '../../state/workspace-store';
 import { buildInlineDiffRows } from './inline-diff';
 
 interface FileChangeDiffCardProps {
@@ -111,9 +111,9 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
   );
 }
 
+/** While an answer is written, another book may be open than the one whose file this is. */
 function open(relPath: string): void {
-  const state = useWorkspaceStore.getState();
-  if (!state.snapshot) return;
-  const book = activeBook(state);
-  void openWorkspaceTab(book && state.snapshot.mode !== 'single-book' ? `${book.id}/${relPath}` : relPath);
+  const { snapshot } = useWorkspaceStore.getState();
+  const bookId = useAssistantStore.getState().runtime?.bookId;
+  if (snapshot) void openWorkspaceTab(snapshot.mode === 'vault' ? `${bookId}/${relPath}` : relPath);
 }
