@@ -149,7 +149,7 @@ export function SidebarKnowledgePanel() {
             if (event.key === 'Enter' && !event.nativeEvent.isComposing) void shelf.runSearch();
           }}
         />
-        <div className="shelf-selects">
+        <div className="shelf-selects quiet-selects">
           {activeMounts.length > 0 && (
             <>
               <FlatSelect

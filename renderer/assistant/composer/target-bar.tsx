@@ -9,7 +9,7 @@ export function ComposerTargetControlsBar({ onSubmit }: { onSubmit(): void }) {
   const busy = useAssistantStore((state) => state.runtime?.busy ?? false);
   const canSubmit = useAssistantDraftStore((state) => state.draftPrompt.trim() !== '');
   return (
-    <div className="composer-bar">
+    <div className="composer-bar quiet-selects">
       <ChannelTargetControls slot="assistant" compact disabled={busy} />
       {busy ? (
         <button
