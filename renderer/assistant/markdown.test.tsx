@@ -17,3 +17,19 @@ test('long lists and tables of everyday answers are shown as such', () => {
   expect(list.match(/<li>/g)).toHaveLength(200);
   expect(drawn('> 一\n>> 二\n>> - 三\n>>   1. 四')).toContain('<li>四</li>');
 });
+
+test.each([
+  ['**注意：**别上塔', '<strong>注意：</strong>别上塔'],
+  ['她说**“灯灭了。”**然后走了', '她说<strong>“灯灭了。”</strong>然后走了'],
+  ['**“甲”**和**“乙”**', '<strong>“甲”</strong>和<strong>“乙”</strong>'],
+  ['**步骤一：**AI *（草稿）*生成', '<strong>步骤一：</strong>AI <em>（草稿）</em>生成'],
+  ['[**注：**见](https://a.test)此', '<strong>注：</strong>见</a>此'],
+  ['守***灯***的人，**守*灯：*者**', '守<em><strong>灯</strong></em>的人，<strong>守<em>灯：</em>者</strong>'],
+  ['三 * 四 ** 五，`**注：**此`，\\*星*', '三 * 四 ** 五，<code>**注：**此</code>，*星*'],
+  ['[旁白]: 夜色如墨。\n[温伯]: 上不去。', '<p>[旁白]: 夜色如墨。</p>\n<p>[温伯]: 上不去。</p>'],
+  [
+    '见[潮汐表][1]\n\n[1]: https://a.test/潮',
+    '<a href="https://a.test/%E6%BD%AE" target="_blank" rel="noreferrer">潮汐表</a></p></div>',
+  ],
+  ['a**"b"**c', 'a**&quot;b&quot;**c'],
+])('%s', (content, shown) => expect(drawn(content)).toContain(shown));

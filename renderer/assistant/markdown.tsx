@@ -2,9 +2,10 @@ import './markdown.css';
 import { memo } from 'react';
 import Markdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { chineseMarkdown } from './chinese-markdown';
 import { isTangled, splitMarkdown } from './markdown-blocks';
 
-const PLUGINS = [remarkGfm];
+const PLUGINS = [remarkGfm, chineseMarkdown];
 const COMPONENTS: Components = {
   // The program hands web addresses to the system's browser and opens no other.
   a: ({ node: _, ...props }) => <a {...props} target="_blank" rel="noreferrer" />,
