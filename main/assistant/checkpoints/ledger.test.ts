@@ -193,10 +193,15 @@ describe('the file', () => {
 
   test('that cannot be written changes nothing', () => {
     const ledger = open();
-    write(ledger, '设定/a.md', '一');
+    const changeId = write(ledger, '设定/a.md', '一');
     rmSync(folder(), { recursive: true });
     writeFileSync(folder(), '');
     expect(() => write(ledger, '设定/a.md', '二')).toThrow();
     expect([text('设定/a.md'), ledger.getCheckpoints().length]).toEqual(['一', 1]);
+    expect(() => ledger.undoCheckpoint(changeId, false, adapter)).toThrow();
+    expect(text('设定/a.md')).toBe('一');
+    rmSync(folder());
+    ledger.undoCheckpoint(changeId, false, adapter);
+    expect(existsSync(join(adapter.bookRoot, '设定/a.md'))).toBe(false);
   });
 });

@@ -88,7 +88,14 @@ class SignedLedger implements CheckpointLedger {
     adapter.restoreSnapshot(before, { allowManuscriptWrite });
 
     const undoneIds = chosen.map((record) => record.changeId);
-    this.#save(this.#records.map((record) => (chosen.includes(record) ? { ...record, undone: true } : record)));
+    try {
+      this.#save(this.#records.map((record) => (chosen.includes(record) ? { ...record, undone: true } : record)));
+    } catch (error) {
+      // A file that is not as its last record says could never be taken back again.
+      const after = { relPath, existedBefore: true, beforeContent: chosen[0]!.afterContent };
+      followUp('putting back what could not be undone', () => adapter.restoreSnapshot(after, { allowManuscriptWrite }));
+      throw error;
+    }
     this.options.store.markFileChangesUndone(
       chosen.map(({ threadId }) => threadId),
       new Set(undoneIds),
