@@ -5,7 +5,6 @@ import { cleanMarkdownForPureCopy } from '#shared/text/clean-text';
 import { parseFrontmatterAliases, parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { trimmedText } from '#shared/values';
 import { LONG_WORK_WINDOW, type PassageChunk, passageChunks, type SourceParagraph, type WindowSize } from '../passages';
-import { parseCanvasToTextAndParagraphs } from './canvas';
 import { decodeBufferSmart } from './decode';
 import { parseDocxBuffer } from './docx';
 import { importEpubBuffer } from './epub';
@@ -173,6 +172,8 @@ const READERS: Record<KbDocFormat, Reader> = {
   },
 
   async canvas(bytes, baseName, pathLabel) {
+    // Only whiteboards need the code of books, which takes a while to load.
+    const { parseCanvasToTextAndParagraphs } = await import('./canvas');
     const canvas = parseCanvasToTextAndParagraphs(await decodeBufferSmart(bytes), baseName);
     if (!canvas.fullText) return null;
     return {
