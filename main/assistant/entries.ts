@@ -139,12 +139,10 @@ export class BookEntries {
     const entry = this.#byKey.get(key);
     if (!entry) return;
     this.#byKey.delete(key);
-    const { store, mcpServer, activeTurnToken } = entry;
-    const { messages } = store.getActiveThread();
-    const isUnanswered = activeTurnToken !== null && messages.at(-1)?.role === 'user';
-    const interrupted = isUnanswered && interruptedAnswer(entry, reason);
+    const { store, mcpServer } = entry;
+    const interrupted = entry.activeTurnToken && interruptedAnswer(entry, reason);
     if (interrupted) {
-      messages.push(interrupted);
+      store.getActiveThread().messages.push(interrupted);
       attempt(() => store.saveThread());
     }
     store.retire();
