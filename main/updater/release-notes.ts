@@ -27,13 +27,14 @@ function cleanReleaseNoteString(raw: string): string {
     .trim();
 }
 
+/** A tag ends before the next "<": searching on for its end would take minutes where a mirror sends tags without one. */
 function textOfHtml(html: string): string {
   const text = html
     .replace(/<br\s*\/?>/gi, '\n')
     .replace(/<\/(p|div|h[1-6]|ul|ol)>/gi, '\n\n')
-    .replace(/<li(\s[^>]*)?>/gi, '- ')
+    .replace(/<li(\s[^<>]*)?>/gi, '- ')
     .replace(/<\/li>/gi, '\n')
-    .replace(/<[^>]+>/g, '');
+    .replace(/<[^<>]+>/g, '');
   return Object.entries(ENTITIES).reduce(
     (decoded, [entity, character]) => decoded.replaceAll(new RegExp(entity, 'gi'), character),
     text,

@@ -72,6 +72,12 @@ describe('what comes with a release', () => {
     [[{ version: '1.0.0', note: '' }], undefined],
     [null, undefined],
   ])('notes %j', (raw, notes) => expect(normalizeReleaseNotes(raw)).toBe(notes));
+
+  test.each(['<li ', '<'])('thousands of "%s" that never end are read at once', (tag) => {
+    const start = performance.now();
+    normalizeReleaseNotes(`<p>${tag.repeat(80_000)}`);
+    expect(performance.now() - start).toBeLessThan(1000);
+  });
 });
 
 test.each<[SourcePreferences, string[], string[]]>([
