@@ -42,9 +42,15 @@ export function splitMarkdown(text: string): string[] {
 const DEEP = /^(?:(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])[ \t])){30}|[ \t]{200})/m;
 const MARKS = /[*_~[]/g;
 const MAX_MARKS = 2000;
+/** Makes a heading of the line above it. */
+const UNDERLINE = /^ {0,3}(?:=+|-+)[ \t]*$/gm;
+const MAX_UNDERLINES = 500;
 
 /**
  * Whether parsing this block would take minutes, or fail and take the conversation from the screen. Nobody writes such
  * a text, but a model that repeats itself does.
  */
-export const isTangled = (block: string) => DEEP.test(block) || (block.match(MARKS)?.length ?? 0) > MAX_MARKS;
+export const isTangled = (block: string) =>
+  DEEP.test(block) || count(block, MARKS) > MAX_MARKS || count(block, UNDERLINE) > MAX_UNDERLINES;
+
+const count = (text: string, pattern: RegExp) => text.match(pattern)?.length ?? 0;

@@ -4,7 +4,7 @@ import { AssistantMarkdown } from './markdown';
 
 const drawn = (content: string) => renderToStaticMarkup(<AssistantMarkdown content={content} />);
 
-test.each(['>', '> - ', '1. ', '+ ', '**a ', '*a **b '])(
+test.each(['>', '> - ', '1. ', '+ ', '**a ', '*a **b ', 'a\n---\n'])(
   'a model that goes on with %j for ever leaves the conversation on the screen',
   (piece) => {
     const text = `${piece.repeat(5000)}雨${' b** c*'.repeat(5000)}`;
