@@ -7,8 +7,8 @@ const drawn = (content: string) => renderToStaticMarkup(<AssistantMarkdown conte
 test.each(['>', '> - ', '1. ', '+ ', '**a ', '*a **b ', 'a\n---\n'])(
   'a model that goes on with %j for ever leaves the conversation on the screen',
   (piece) => {
-    const text = `${piece.repeat(5000)}雨${' b** c*'.repeat(5000)}`;
-    expect(drawn(`**前**\n\n${text}`)).toMatch(/<strong>前<.*雨/s);
+    const text = `${piece.repeat(5000)}雨${piece.includes('*') ? ' b** c*'.repeat(5000) : ''}`;
+    expect(drawn(`**前**\n\n${text}`)).toMatch(/<strong>前<\/strong><\/p><p>[^<]*雨/);
   },
 );
 
