@@ -46,6 +46,7 @@ describe('what comes with a release', () => {
     expect(Object.keys(read!.assets)).toHaveLength(1);
     expect(parseReleaseMetaJson({ version: '2.0.0', tag: 'v2.0.1' })).toBeUndefined();
     expect(parseReleaseMetaJson({ version: '2.0' })).toBeUndefined();
+    expect(parseReleaseMetaJson({ version: `2.0.0-${'a'.repeat(59)}` })).toBeUndefined();
   });
 
   test('is read from the packager’s manifest too', () => {

@@ -5,14 +5,18 @@ import { APP_RELEASES_URL, APP_REPO_PATH, GITHUB_WEB_HOST } from './endpoints';
 /** Takes the blanks and the one "v" off that many write before a version. */
 export const cleanVersion = (raw: unknown): string => (trimmedText(raw) ?? '').replace(/^v/i, '');
 
+/** Windows show versions in one line, and a mirror could send a line of any length. */
+const MAX_VERSION_CHARS = 64;
+
 interface Semver {
   numbers: number[];
   prerelease: string[];
 }
 
 export function parseSemverParts(raw: string): Semver | undefined {
-  const found = /^(\d+)\.(\d+)\.(\d+)(?:-([A-Za-z0-9.-]+))?(?:\+[A-Za-z0-9.-]+)?$/.exec(cleanVersion(raw));
-  if (!found) return;
+  const version = cleanVersion(raw);
+  const found = /^(\d+)\.(\d+)\.(\d+)(?:-([A-Za-z0-9.-]+))?(?:\+[A-Za-z0-9.-]+)?$/.exec(version);
+  if (!found || version.length > MAX_VERSION_CHARS) return;
   const [, major, minor, patch, prerelease] = found;
   return { numbers: [major, minor, patch].map(Number), prerelease: prerelease?.split('.') ?? [] };
 }
