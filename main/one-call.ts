@@ -8,11 +8,25 @@ export interface OneCall {
 }
 export type OneReply = { answer: unknown } | { failure: { message: string; code?: unknown; syscall?: unknown } };
 
-/** Ends this process when the program that waits for it has gone, or should have ended it long ago. */
+/** A few values of a database can take all the memory that the computer has. */
+const MAX_MEMORY_BYTES = 2 ** 30;
+
+/**
+ * Ends this process when the program that waits for it has gone, or should have ended it long ago, and when it takes too
+ * much memory.
+ */
 const WATCHDOG = `
   const program = require('node:worker_threads').workerData;
   const end = () => process.kill(process.pid, 'SIGKILL');
-  setInterval(() => process.ppid === program || end(), 500);
+  setInterval(() => {
+    if (process.ppid !== program) end();
+    if (process.memoryUsage.rss() < ${MAX_MEMORY_BYTES}) return;
+    try {
+      require('node:fs').writeSync(2, '占用内存过多，已停止');
+    } finally {
+      end();
+    }
+  }, 100);
   setTimeout(end, 20_000);`;
 
 /**

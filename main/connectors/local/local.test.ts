@@ -8,6 +8,7 @@ import { temporaryFolder } from '../../../tests/temporary-folder';
 import { resolveLocalDataRoot } from '../../knowledge';
 import type { KbConnectorRecord } from '../records';
 import { exploreConnectorDir, grepConnectorFiles, readConnectorFileSlice } from './files';
+import { localReads } from './reader';
 import { validateReadOnlySql } from './sql-guard';
 import { inspectSqliteDatabase, querySqliteReadOnly } from './sqlite';
 
@@ -246,6 +247,14 @@ describe('a database', () => {
     db.exec("INSERT INTO docs VALUES ('new')");
     expect(querySqliteReadOnly(connector, 'SELECT body FROM docs').rows).toEqual([{ body: 'new' }]);
     db.close();
+  });
+
+  test('is left alone when it would fill the memory', async () => {
+    const large = ['a', 'b', 'c', 'd'].map((name) => `hex(zeroblob(250000000)) AS ${name}`);
+    change(`CREATE VIEW v AS WITH RECURSIVE r(x) AS (SELECT 1 UNION ALL SELECT x+1 FROM r)
+      SELECT ${large}, (SELECT count(*) FROM r)`);
+    const inspected = localReads.inspectSqliteDatabase(connectorTo(path));
+    await expect(inspected).rejects.toThrow('读取本地知识库失败：占用内存过多，已停止');
   });
 
   test.each([
