@@ -1,7 +1,7 @@
 import { isPlainObject } from '#shared/values';
 import { attempt } from '../attempt';
 import { type Access, readBoundedResponseText, withHttpServer } from './http-exchange';
-import { redactKnownSecret, wrapKbExternalData } from './outside-text';
+import { indentedJson, redactKnownSecret, wrapKbExternalData } from './outside-text';
 import type { KbConnectorRecord } from './records';
 
 const QUERY_PLACEHOLDER = '{{query}}';
@@ -61,4 +61,4 @@ function withQuery(endpoint: URL, name: string, query: string): URL {
   return url;
 }
 
-const indented = (text: string) => attempt(() => JSON.stringify(JSON.parse(text), null, 2)) ?? text;
+const indented = (text: string) => attempt(() => indentedJson(JSON.parse(text))) ?? text;

@@ -5,6 +5,7 @@ import { isPlainObject } from '#shared/values';
 
 const EXTERNAL_KB_MAX_TEXT_CHARS = 24_000;
 const MAX_LABEL_CHARS = 80;
+const MAX_INDENTED_LEVELS = 50;
 const REDACTED = '[REDACTED]';
 /** Anything shorter would be found by chance in any text. */
 const MIN_SECRET_CHARS = 4;
@@ -48,5 +49,14 @@ export function formatMcpCallResult(result: unknown): string {
   const parts = content
     .filter((part) => typeof part === 'object' && part !== null)
     .map((part) => (part.type === 'text' && typeof part.text === 'string' ? part.text : JSON.stringify(part)));
-  return parts.length > 0 ? parts.join('\n') : JSON.stringify(result, null, 2);
+  return parts.length > 0 ? parts.join('\n') : indentedJson(result);
 }
+
+/** Without blanks for what has thousands of levels: they would turn a short answer into gigabytes. */
+export const indentedJson = (value: unknown): string =>
+  JSON.stringify(value, null, isDeeperThan(MAX_INDENTED_LEVELS, value) ? 0 : 2);
+
+const isDeeperThan = (levels: number, value: unknown): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some((inner) => isDeeperThan(levels - 1, inner)));

@@ -263,4 +263,6 @@ test('texts from outside stay data, and lose the token', () => {
   expect(formatMcpCallResult({ content: [{ type: 'text', text: 'a' }, image, 1] })).toBe(`a\n${JSON.stringify(image)}`);
   expect(formatMcpCallResult({ content: [], a: 1 })).toBe('{\n  "content": [],\n  "a": 1\n}');
   expect(formatMcpCallResult('a')).toBe('a');
+  const deep = `[${'['.repeat(1000)}${']'.repeat(1000)}]`;
+  expect(formatMcpCallResult(JSON.parse(deep))).toBe(deep);
 });
