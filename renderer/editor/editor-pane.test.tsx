@@ -30,7 +30,11 @@ beforeEach(async () => {
   await store().openFile(CHAPTER);
   root = createRoot(document.body.appendChild(document.createElement('div')));
 });
-afterEach(() => act(async () => root.unmount()));
+afterEach(async () => {
+  await act(async () => root.unmount());
+  // With unsaved text the next test would not get its own workspace.
+  await store().closeWorkspace();
+});
 
 test('two panes of one document show one text, and each undoes only its own', async () => {
   await show({ relPath: CHAPTER }, { relPath: CHAPTER, isSecondary: true });
@@ -67,6 +71,14 @@ test('a crash draft that is still on offer stays while its document is written i
   await type(views()[0]!, '甲');
   await show();
   expect(backEnd.drafts).toMatchObject([{ content: '救回的' }]);
+});
+
+test('it gives way to what is typed in a side pane, which nothing else keeps until the pane is left', async () => {
+  const draft = { workspaceRoot: '/书', relPath: CHAPTER, content: '救回的', updatedAt: '' };
+  useWorkspaceStore.setState({ recoverableDrafts: [draft] });
+  await show({ relPath: CHAPTER, isSecondary: true });
+  await type(views()[0]!, '甲');
+  await vi.waitFor(() => expect(backEnd.drafts).toMatchObject([{ content: '一甲' }]), 3000);
 });
 
 test('a window of its own may show a typed text late, and never takes it back', async () => {
