@@ -17,7 +17,8 @@ import { DocumentList } from './document-list';
  */
 export function DraftRecoveryModal() {
   const drafts = useWorkspaceStore((state) => state.recoverableDrafts);
-  const offer = drafts.map(({ relPath, updatedAt }) => relPath + updatedAt).join();
+  // Their paths don't count: a renamed document must not bring the dialog back while the writer types.
+  const offer = drafts.map(({ updatedAt }) => updatedAt).join();
   const [dismissed, setDismissed] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
   const { busy, choose } = useOneChoice<'restore' | 'discard'>();

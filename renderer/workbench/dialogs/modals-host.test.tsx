@@ -72,8 +72,9 @@ test('a save that is under way keeps its dialog; one that failed says so, and th
   expect(store().openFiles['一.md']?.content).toBe('改过');
 });
 
+const draft = (relPath: string) => ({ workspaceRoot: '/书', relPath, content: '临走写的', updatedAt: `? ${relPath}` });
+
 test('drafts that could not be restored stay on offer, and so do those of a dialog that was only closed', async () => {
-  const draft = (relPath: string) => ({ workspaceRoot: '/书', relPath, content: '临走写的', updatedAt: '?' });
   backEnd.back['file:create'] = () => {
     throw new Error('磁盘空间已满');
   };
@@ -88,6 +89,15 @@ test('drafts that could not be restored stay on offer, and so do those of a dial
   expect(dialog()).toBeNull();
   act(() => useWorkspaceStore.setState({ recoverableDrafts: [draft('二.md')] }));
   expect(dialog()!.textContent).toContain('二.md');
+});
+
+test('an offer of drafts that was closed does not come back when their document gets another name', async () => {
+  act(() => useWorkspaceStore.setState({ recoverableDrafts: [draft('一.md')] }));
+  await shown('一.md · 4 字符');
+  await wantOut();
+  await act(() => store().renameEntry('一.md', '三.md'));
+  expect(store().recoverableDrafts).toMatchObject([{ relPath: '三.md' }]);
+  expect(dialog()).toBeNull();
 });
 
 test('a document that cannot be created leaves its reason beside the name, and nowhere else', async () => {
