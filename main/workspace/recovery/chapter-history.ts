@@ -30,10 +30,7 @@ export class ChapterHistory {
   readonly #statements;
 
   constructor(file: string) {
-    const db = new Database(file, { timeout: 5000 });
-    db.pragma('journal_mode = WAL');
-    db.pragma('synchronous = NORMAL');
-    db.exec(SCHEMA);
+    const db = openHistory(file);
     this.#db = db;
     this.#statements = {
       latestHash: db.prepare<[string], string>(`SELECT content_hash ${OF_CHAPTER} LIMIT 1`).pluck(),
@@ -106,6 +103,27 @@ export class ChapterHistory {
 
   close(): void {
     attempt(() => this.#db.close());
+  }
+}
+
+/**
+ * A file that is no database any more, as a power cut may leave it, is set aside. Otherwise no version of the book would
+ * ever be kept again, and nobody would notice.
+ */
+function openHistory(file: string, isNew = false): Database.Database {
+  const db = new Database(file, { timeout: 5000 });
+  try {
+    db.pragma('journal_mode = WAL');
+    db.pragma('synchronous = NORMAL');
+    db.exec(SCHEMA);
+    return db;
+  } catch (error) {
+    db.close();
+    const isDamaged = /^SQLITE_(CORRUPT|NOTADB)/.test(String((error as { code?: unknown }).code));
+    if (isNew || !isDamaged) throw error;
+    console.error(`[Quilvane] the history in ${file} is damaged and set aside:`, error);
+    setDatabaseAside(file);
+    return openHistory(file, true);
   }
 }
 

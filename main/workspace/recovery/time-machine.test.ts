@@ -182,6 +182,16 @@ describe('versions follow', () => {
   }
 });
 
+test('a history that is damaged is set aside, and versions are kept again', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  save('旧');
+  history.closeAll();
+  const [file] = readdirSync(join(home, 'time-machine'));
+  writeFileSync(join(home, 'time-machine', file!), Buffer.alloc(8192));
+  save('新');
+  expect([texts(), leftovers()]).toEqual([['新'], [expect.stringContaining(file!)]]);
+});
+
 test('a new book does not get the history of an earlier one at its path, which is kept', () => {
   save('死去的书');
   history.setLeftoverAside(book);
