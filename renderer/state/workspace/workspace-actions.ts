@@ -19,11 +19,11 @@ export function createWorkspaceActions(
   const newestRefresh = newestOnly();
 
   /**
-   * Opens the book again that the back end still has open. That only happens after the page or its browser has crashed:
-   * after a normal start no book is open.
+   * Opens the book again that the back end still has open. After a start there is none. There is one when the page or its
+   * browser has crashed, and when pop-outs have kept the program running without this window.
    */
   async function returnToBook({ workspaceRoot, workspaceName }: WorkspaceSnapshot): Promise<void> {
-    if (await get().switchBookTab(workspaceRoot)) get().flashStatus(`窗口意外中断，已回到《${workspaceName}》`, 6000);
+    if (await get().switchBookTab(workspaceRoot)) get().flashStatus(`已回到《${workspaceName}》`, 6000);
   }
 
   return {
