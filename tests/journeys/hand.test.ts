@@ -208,6 +208,17 @@ test('what is pressed in the drawer or beside the text gets the keys, not the ch
   await page.getByRole('heading', { name: '创作助手', exact: true }).click();
   expect(await isInText()).toBe(false);
   await press('Backspace', 'Space');
+
+  await page.locator('.cm-line').first().click();
+  await press('Alt+l');
+  const question = page.getByRole('complementary', { name: '右侧多功能工作区' }).getByRole('textbox');
+  await question.click();
+  await type('他为');
+  await button('移除选区附件').click();
+  await page.locator('textarea:focus').waitFor();
+  await type('什么没有走？');
+  expect(await question.inputValue()).toBe('他为什么没有走？');
+
   await page.locator('.cm-line').first().click();
   await press('Control+Home');
   await type('又');
