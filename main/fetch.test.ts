@@ -40,3 +40,16 @@ test('a redirect is refused', async () => {
   );
   await expect(fetchWithoutRedirect(address)).rejects.toThrow('fetch failed');
 });
+
+test('an answer without end is given up, and its server is told', async () => {
+  let hasLeft = false;
+  const address = await serve((_, response) => {
+    const more = () => {
+      while (response.write(Buffer.alloc(2 ** 20)));
+    };
+    response.on('drain', more).on('close', () => (hasLeft = true));
+    more();
+  });
+  await expect(fetchWithoutRedirect(address).then((answer) => answer.text())).rejects.toThrow('内容过长');
+  await expect.poll(() => hasLeft).toBe(true);
+});

@@ -1,9 +1,11 @@
 import { lookup } from 'node:dns/promises';
-import { Readable } from 'node:stream';
+import type { Readable } from 'node:stream';
 import { sendWebRequest } from './web-request';
 
 /** These have no body, not even an empty one. */
 const EMPTY = [204, 205, 304];
+/** No answer of a model is that long, and one without end would fill the memory. */
+const MAX_ANSWER_BYTES = 64 * 2 ** 20;
 
 /**
  * Does what `fetch` does, but without its limits: that one gives up when nothing has come for five minutes, which a model
@@ -32,6 +34,26 @@ export const fetchWithoutRedirect: typeof fetch = async (address, init = {}) => 
   const told = Object.entries(answer.headersDistinct).flatMap(([name, values = []]) =>
     values.map((value): [string, string] => [name, value]),
   );
-  const content = EMPTY.includes(status) ? null : (Readable.toWeb(answer) as ReadableStream<Uint8Array>);
+  const content = EMPTY.includes(status) ? null : bodyOf(answer);
   return new Response(content, { status, statusText, headers: told });
 };
+
+/**
+ * Fails, and ends the transfer, as soon as the answer is too long. `Readable.toWeb` is no help here: when its reader
+ * leaves early, what still arrives is thrown as an error that nobody can catch.
+ */
+function bodyOf(answer: Readable): ReadableStream<Uint8Array> {
+  const pieces: AsyncIterator<Buffer> = answer[Symbol.asyncIterator]();
+  let room = MAX_ANSWER_BYTES;
+  return new ReadableStream({
+    async pull(reader) {
+      const { done, value } = await pieces.next();
+      if (done) return reader.close();
+      room -= value.length;
+      if (room >= 0) return reader.enqueue(value);
+      answer.destroy();
+      throw new Error('服务返回的内容过长，已停止接收');
+    },
+    cancel: () => void answer.destroy(),
+  });
+}

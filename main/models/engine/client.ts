@@ -11,6 +11,9 @@ export type Message = Options['prompt'][number];
 type AssistantContent = Extract<Message, { role: 'assistant' }>['content'];
 export type ToolResult = Extract<Extract<Message, { role: 'tool' }>['content'][number], { type: 'tool-result' }>;
 
+/** Far more than any text has. Not every server keeps to the limit that it is given. */
+const MAX_CHARS_PER_TOKEN = 32;
+
 export interface Question {
   systemPrompt: string;
   messages: readonly Message[];
@@ -46,6 +49,7 @@ export async function askModel(model: EngineModel, question: Question): Promise<
   /** The parts of the answer that are still being written, by the ids that the library gives them. */
   const open = new Map<string, { text: string; providerOptions?: Options['providerOptions'] }>();
   let hasEnded = false;
+  let charsLeft = maxOutputTokens * MAX_CHARS_PER_TOKEN;
   try {
     signal.throwIfAborted();
     const client = await clientOf(model);
@@ -76,8 +80,11 @@ export async function askModel(model: EngineModel, question: Question): Promise<
           written.providerOptions = part.providerMetadata ?? written.providerOptions;
           if (!('delta' in part) || !part.delta) break;
           written.text += part.delta;
-          if (part.type === 'text-delta') onText?.(part.delta);
-          else onThought?.(part.delta);
+          if (part.type === 'text-delta') {
+            charsLeft -= part.delta.length;
+            if (charsLeft < 0) throw new Error('回答过长，已停止');
+            onText?.(part.delta);
+          } else onThought?.(part.delta);
           break;
         }
         case 'tool-call': {

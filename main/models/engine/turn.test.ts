@@ -201,6 +201,12 @@ test.each(PROTOCOLS)('%s: the key does not follow a redirect', async (protocol) 
   await other.close();
 });
 
+test('a model that writes without end is stopped', async () => {
+  server.script.push({ text: Array(300).fill('雨'.repeat(1000)), hold: new Promise(() => {}) });
+  await expect(run()).rejects.toThrow('模型接口请求失败（我的接口）：回答过长，已停止');
+  await vi.waitFor(() => expect(server.chats[0]?.aborted).toBe(true));
+});
+
 test('an abort rejects with its own reason and ends the request', async () => {
   const stopped = new Error('已停止');
   const abort = new AbortController();
