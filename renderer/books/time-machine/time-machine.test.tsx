@@ -2,7 +2,7 @@
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import type { TimeMachineSnapshotContent } from '#shared/records/time-machine';
+import { MAX_SNAPSHOTS_PER_CHAPTER, type TimeMachineSnapshotContent } from '#shared/records/time-machine';
 import { HeldBridge } from '../../../tests/held-bridge';
 import type { PaneBuffer } from '../../editor/pane-document';
 import { groupByDay, TimeMachineDrawer } from './time-machine';
@@ -53,6 +53,11 @@ beforeEach(async () => {
   await act(() => bridge.answer('timeMachine:get', version('从前')));
 });
 afterEach(() => act(() => root.unmount()));
+
+test('every version that is kept can be had back, also the oldest', () => {
+  show('正文/2.md');
+  expect(bridge.asked.at(-1)).toMatchObject({ sent: { relPath: '正文/2.md', limit: MAX_SNAPSHOTS_PER_CHAPTER } });
+});
 
 test('a version is never offered for another chapter, even when that one has no list', async () => {
   expect(restoreButton()).toBeDefined();
