@@ -23,7 +23,7 @@ export interface NormalizedCliModel extends Omit<CliModelOption, 'source'> {
 const EFFORT_ID_SUFFIX_RE = /^(.+?)[-_](xhigh|high|medium|low|off|max|ultra)$/i;
 const EFFORT_NAME_SUFFIX_RE = /^(.+?)[(（](xhigh|high|medium|low|off|max|ultra)[)）]$/i;
 
-export function parseRawModelVariant(raw: CliModelOption) {
+function parseRawModelVariant(raw: CliModelOption) {
   const id = raw.id.trim();
   const name = raw.name?.trim() || id;
   const [, idBase, idWord] = EFFORT_ID_SUFFIX_RE.exec(id) ?? [];

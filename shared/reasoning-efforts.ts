@@ -5,7 +5,7 @@
 import { CLI_DEFAULT_MODEL_ID, type ReasoningEffortLevel } from './records/settings';
 
 /** From the weakest to the strongest. "default" isn't one of them: it leaves the choice to the model. */
-export const REASONING_EFFORT_ORDER = ['off', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'] as const;
+const REASONING_EFFORT_ORDER = ['off', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'] as const;
 
 /** An effort that was chosen, and is sent. */
 export type ReasoningEffort = (typeof REASONING_EFFORT_ORDER)[number];

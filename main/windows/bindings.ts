@@ -17,7 +17,7 @@ import {
  */
 export type PopoutBinding = PopoutFileBinding | PopoutBoardBinding;
 
-export interface PopoutFileBinding {
+interface PopoutFileBinding {
   readonly kind: 'file';
   readonly workspaceRoot: string;
   /** From the workspace root, with "/" separators. */
@@ -25,7 +25,7 @@ export interface PopoutFileBinding {
   readonly bookRoot: string | null;
 }
 
-export interface PopoutBoardBinding {
+interface PopoutBoardBinding {
   readonly kind: 'board';
   readonly workspaceRoot: string;
   readonly bookRoot: string;

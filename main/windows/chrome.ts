@@ -3,7 +3,7 @@ import { APP_NAME } from '#shared/app';
 import { DEFAULT_THEME, type ThemeMode } from '#shared/themes';
 
 /** The height of the top bar that the main window's page draws. */
-export const TOPBAR_HEIGHT_PX = 40;
+const TOPBAR_HEIGHT_PX = 40;
 
 /** The colours of the top bar, for the window buttons that the system draws over it. */
 const TITLE_BAR_OVERLAY_BY_THEME: Record<ThemeMode, { color: string; symbolColor: string }> = {

@@ -95,7 +95,7 @@ export interface OutlinePresetData {
 
 export type OutlinePresetNode = OutlinePresetDir | OutlinePresetFile;
 
-export interface OutlinePresetDir {
+interface OutlinePresetDir {
   kind: 'dir';
   name: string;
   bookRelPath: string;
@@ -103,7 +103,7 @@ export interface OutlinePresetDir {
   children: OutlinePresetNode[];
 }
 
-export interface OutlinePresetFile {
+interface OutlinePresetFile {
   kind: 'file';
   title: string;
   bookRelPath: string;

@@ -6,7 +6,7 @@ import { findAllExpansionMatches } from './expansion-prompts';
 import { frontMatterEnd } from './front-matter';
 import { findWikiLinks } from './wiki-links';
 
-export interface EntityMatch extends TextRange {
+interface EntityMatch extends TextRange {
   entity: EntityTerm;
 }
 
