@@ -11,7 +11,8 @@ import type { Answer } from './instance-lock';
 export async function clearAway(folder: string, address: string, askInstance: () => Promise<Answer>): Promise<Answer> {
   const file = new Database(join(folder, 'instance.lock'), { timeout: 0 });
   try {
-    file.exec('BEGIN EXCLUSIVE');
+    // A journal on the disk would need room, and the crash may have come from a full disk.
+    file.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
     const answer = await askInstance();
     if (answer === 'dead') rmSync(address, { force: true });
     return answer;
