@@ -50,6 +50,17 @@ test('a draft is written after a pause, and every four seconds while nobody paus
   expect(drafts()).toEqual(['一', '一4', '一8', '一12']);
 });
 
+test('a clock that is set back does not put off the next draft', () => {
+  end = keepDrafts(document, '/书');
+  type('一');
+  vi.setSystemTime(Date.now() - 3_600_000);
+  for (let second = 0.5; second <= 4; second += 0.5) {
+    vi.advanceTimersByTime(500);
+    type(`一${second}`);
+  }
+  expect(drafts()).toHaveLength(1);
+});
+
 test('a draft that found no room is written once there is some', async () => {
   bridge.back['drafts:save'] = () => {
     throw new Error('磁盘空间已满');

@@ -87,8 +87,10 @@ export function keepDrafts(document: Watched, workspaceRoot: string): () => void
       waitingSince = undefined;
       return;
     }
-    waitingSince ??= Date.now();
-    timer = setTimeout(write, Math.max(0, Math.min(DRAFT_PAUSE_MS, waitingSince + DRAFT_LIMIT_MS - Date.now())));
+    // The computer's clock may be set back while somebody types; this one only goes on.
+    const now = performance.now();
+    waitingSince ??= now;
+    timer = setTimeout(write, Math.max(0, Math.min(DRAFT_PAUSE_MS, waitingSince + DRAFT_LIMIT_MS - now)));
   }
 
   schedule();
