@@ -1,4 +1,4 @@
-import {
+import fs, {
   existsSync,
   mkdirSync,
   readdirSync,
@@ -8,6 +8,7 @@ import {
   truncateSync,
   writeFileSync,
 } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
@@ -82,6 +83,21 @@ describe('saving', () => {
     rmSync(join(root, 'a.md'));
     expect(save(second.contentHash)).toThrow(failure('CONFLICT', '被删除或移动'));
     expect(existsSync(join(root, 'a.md'))).toBe(false);
+  });
+
+  test('refuses to overwrite what another program saved while the text was being written', () => {
+    put('a.md', '一');
+    const flush = vi.spyOn(fs, 'fsyncSync').mockImplementation(() => put('a.md', '别处'));
+    syncBuiltinESMExports();
+    try {
+      const save = () => writeWorkspaceFile(root, 'a.md', '一二', { expectedHash: computeContentHash('一') });
+      expect(save).toThrow(failure('CONFLICT', '被修改'));
+    } finally {
+      flush.mockRestore();
+      syncBuiltinESMExports();
+    }
+    expect(get('a.md')).toBe('别处');
+    expect(readdirSync(root)).toEqual(['a.md']);
   });
 
   test('leaves a file in another encoding as it is', () => {
