@@ -36,8 +36,8 @@ function leaveFocus(): void {
 }
 
 /**
- * Gives the focus back when the focused element disappears: to the field in which the writer was last, such as that
- * of a question to the assistant, or else to the text. After a press on something that cannot take the focus, the text
+ * Gives the focus back when the focused element disappears: on the board to the card or the canvas that it was on,
+ * otherwise to the field in which the writer was last, such as that of a question to the assistant, or else to the text. After a press on something that cannot take the focus, the text
  * gets it.
  */
 export function useFocusReturn(focusText: () => void): void {
@@ -51,7 +51,14 @@ export function useFocusReturn(focusText: () => void): void {
     const returnUnless = (isInUse: () => boolean, giveBack = focusText) =>
       requestAnimationFrame(() => requestAnimationFrame(() => isFocusFree() && !isInUse() && giveBack()));
     const left = ({ target, relatedTarget }: FocusEvent) => {
-      if (!relatedTarget && target instanceof Element) returnUnless(() => !isGone(target), goOn);
+      if (relatedTarget || !(target instanceof Element)) return;
+      const onBoard = BOARD_PLACES.map((place) => target.closest<HTMLElement>(place));
+      const giveBack = () => {
+        const place = onBoard.find((each) => each && !isGone(each));
+        if (place) place.focus({ preventScroll: true });
+        else goOn();
+      };
+      returnUnless(() => !isGone(target), giveBack);
     };
     const pressed = ({ target }: Event) => {
       // A button that is busy gets the focus back by itself.
@@ -68,6 +75,9 @@ export function useFocusReturn(focusText: () => void): void {
     };
   }, [focusText]);
 }
+
+/** The inner one first. Whoever has written a card goes on with the board, and the next key is not for the text. */
+const BOARD_PLACES = ['.react-flow__node', '.story-canvas'];
 
 const FIELDS = 'input:not([type]), textarea, .cm-content';
 

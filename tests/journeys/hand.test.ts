@@ -199,6 +199,11 @@ test('what is pressed in the drawer or beside the text gets the keys, not the ch
   await caretIsInText();
   const before = program.read(SECOND);
   await press('Alt+b');
+  await button('新增卡片').click();
+  await page.getByLabel('卡片标题').and(page.locator(':focus')).waitFor();
+  await press('Control+Enter');
+  await page.locator('.react-flow__node:focus').waitFor();
+  await press('Delete');
   await button('最大化铺满工作区').click();
   await press('Backspace');
   await button('还原抽屉高度').click();
