@@ -97,8 +97,18 @@ test('a refused save keeps the text, says so and is tried again', async () => {
   );
   expect(text()).toBe('磁盘满时写的');
   expect(document.querySelector('[role=alert]')?.textContent).toBe('未能保存');
-  act(() => field('取消置顶悬浮').click());
-  expect(saves()).toMatchObject([{ content: '磁盘满时写的' }]);
+  await act(async () => field('取消置顶悬浮').click());
+  await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
+  expect(text()).toBe('磁盘满时写的');
+
+  const show = (viewMode: 'workbench' | 'home') => act(() => useWorkspaceStore.setState({ viewMode }));
+  show('home');
+  await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
+  show('workbench');
+  expect(text()).toBe('磁盘满时写的');
+  await act(async () => field('取消置顶悬浮').click());
+  await answer(card({ content: '磁盘满时写的', updatedAt: '更新' }));
+  expect(document.querySelector('.note')).toBeNull();
 });
 
 test('a card that was deleted meanwhile is not made anew', async () => {
