@@ -9,7 +9,6 @@ import { ErrorNote } from '../controls/error-note';
 import { SearchField } from '../controls/search-field';
 import { MinimalCheck } from '../controls/switches';
 import { api, newestOnly } from '../state/bridge';
-import { openWorkspaceTab } from '../state/tab-bridge';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { EntityGraphView } from './graph-view';
 
@@ -31,9 +30,10 @@ function BookGraph({ book }: { book: WorkspaceBook }) {
 
   const host = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
+    const { jumpToDocumentLocation } = useWorkspaceStore.getState();
     const created = new EntityGraphView(host.current!, {
       onHover: setHovered,
-      onClick: ({ workspaceRelPath }) => void (workspaceRelPath && openWorkspaceTab(workspaceRelPath)),
+      onClick: ({ workspaceRelPath }) => void (workspaceRelPath && jumpToDocumentLocation(workspaceRelPath, {})),
       onShown: setIsShown,
     });
     setView(created);

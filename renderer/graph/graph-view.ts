@@ -71,6 +71,7 @@ export class EntityGraphView {
     this.#kit.d3Force('link')?.distance(70);
     this.#resizing.observe(host);
     document.addEventListener('visibilitychange', () => this.#measure(), this.#listening);
+    host.addEventListener('pointerleave', () => this.#leave(), this.#listening);
     this.#measure();
     this.followTheme();
   }
@@ -122,7 +123,14 @@ export class EntityGraphView {
     if (width > 0 && height > 0) this.#kit.width(Math.floor(width)).height(Math.floor(height));
     if (isShown) this.#kit.resumeAnimation();
     else this.#kit.pauseAnimation();
+    if (!isShown) this.#leave();
     this.listeners.onShown(isShown);
+  }
+
+  /** The kit would go on describing the note that was last under the pointer. */
+  #leave(): void {
+    const outside = new PointerEvent('pointermove', { clientX: -1e6, clientY: -1e6, bubbles: true });
+    this.host.querySelector('canvas')?.dispatchEvent(outside);
   }
 
   #moved(): void {

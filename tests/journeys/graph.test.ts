@@ -47,9 +47,12 @@ test('a note under the pointer is described, and opens when it is pressed', asyn
   expect(await looks()).toBeGreaterThan(0);
   await main.mouse.down();
   await main.mouse.up();
-  await main.locator('.cm-content', { hasText: '守灯塔的老人' }).waitFor();
-  // Behind another tab it rests.
+  await main.locator('.cm-content:focus', { hasText: '守灯塔的老人' }).waitFor();
+  // Behind another tab it rests, and has forgotten the pointer when it comes back.
   await expect.poll(looks).toBe(0);
+  await main.getByRole('tab', { name: '人物与设定关系图谱' }).click();
+  await main.locator('.graph-stage').waitFor();
+  await main.locator('.graph-card').waitFor({ state: 'detached' });
 });
 
 /** How often the graph looks in ten frames what is under the pointer. */
