@@ -1,0 +1,49 @@
+// @vitest-environment happy-dom
+import { act, createRef } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { HeldBridge } from '../../tests/held-bridge';
+import { useCardStore } from '../state/card-store';
+import { saveHeldBackEdits } from '../state/held-back-edits';
+import { CardBoxComposer, editNewCard } from './card-box-composer';
+
+let bridge: HeldBridge;
+let root: Root;
+
+const turnTo = (name: string) => act(() => useCardStore.setState({ bookId: name, bookRoot: `/${name}`, cards: [] }));
+const title = () => document.querySelector('input')!.value;
+const saves = () => bridge.waiting('cards:upsert').map(({ bookRoot, input }) => [bookRoot, input.title]);
+
+beforeEach(() => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  bridge = new HeldBridge();
+  turnTo('甲');
+  act(() => editNewCard({ open: true, title: '甲书的伏笔' }));
+  root = createRoot(document.body.appendChild(document.createElement('div')));
+  act(() => root.render(<CardBoxComposer opener={createRef()} />));
+});
+afterEach(() => act(() => root.unmount()));
+
+test('a half-written card stays with its book', () => {
+  turnTo('乙');
+  expect(title()).toBe('');
+  turnTo('甲');
+  expect(title()).toBe('甲书的伏笔');
+});
+
+test('a half-written card is saved, once, before its book is left, unless it was called off', async () => {
+  const button = (name: string) => [...document.querySelectorAll('button')].find((each) => each.textContent === name)!;
+  await act(async () => button('保存卡片').click());
+  const left = saveHeldBackEdits();
+  expect(saves()).toEqual([['/甲', '甲书的伏笔']]);
+  await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
+  await left;
+  expect(title()).toBe('甲书的伏笔');
+
+  void saveHeldBackEdits();
+  expect(saves()).toEqual([['/甲', '甲书的伏笔']]);
+  await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
+  await act(async () => button('取消').click());
+  void saveHeldBackEdits();
+  expect(saves()).toEqual([]);
+});
