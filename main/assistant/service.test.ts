@@ -223,6 +223,13 @@ test('who quits while an answer is written finds what there was of it', async ()
   expect(shown(await desk.ask('getState'))).toEqual(['问', '开头\n\n> [已中断: 应用正在退出]']);
 });
 
+test('what a model says after it has used a tool is a paragraph of its own', async () => {
+  const read = { name: 'book_read_file', args: { path: '人物/林海.md' } };
+  desk.model.script.push({ text: '我先看看。', toolCalls: [read, read] }, { text: ['## 结论', '\n船长'] });
+  expect(shown(await desk.send('看'))[1]).toBe('我先看看。\n\n## 结论\n船长');
+  expect(desk.heard().filter((event) => event.type === 'delta')[1]!.partial).toContain('\n\n## 结论');
+});
+
 test('a long answer is told in few events', async () => {
   const pieces = Array.from({ length: 2000 }, () => '长'.repeat(50));
   desk.model.script.push({ text: pieces });

@@ -97,6 +97,16 @@ describe('another book', () => {
     expect(store().runtime?.bookRoot).toBe('/甲');
   });
 
+  test('does not show why the answer for the former one has ended', async () => {
+    useAssistantStore.setState({ errorMessage: '余额不足' });
+    void store().syncBookScope(scopeOf('/甲'));
+    await bridge.answer('assistant:setBookScope', runtimeOf('/甲'));
+    expect(store().errorMessage).toBe('余额不足');
+    void store().syncBookScope(scopeOf('/乙'));
+    await bridge.answer('assistant:setBookScope', runtimeOf('/乙'));
+    expect(store().errorMessage).toBeNull();
+  });
+
   test('shows the last one asked for, whatever answers last', async () => {
     void store().syncBookScope(scopeOf('/乙'));
     void store().syncBookScope(scopeOf('/丙'));

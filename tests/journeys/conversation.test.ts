@@ -87,6 +87,8 @@ test('a stopped answer keeps what was written, and the next one comes from anoth
   await button('停止生成').click();
   await replies().getByText('[已中断').waitFor();
   expect(model.chats.at(-1)!.aborted).toBe(true);
+  // The button has gone, and the next keys belong to the message.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('消息');
   await button('关闭助手错误提示').click();
 
   await page.getByRole('combobox', { name: '助手模型' }).click();

@@ -44,8 +44,13 @@ export const handoffNote = (handoff: HandoffContext, targetLabel: string): Assis
     },
   });
 
-export const finishedAnswer = (entry: BookEntry, { text, thought }: TurnAnswer): AssistantMessage =>
-  answer(entry, text.trim() || '（模型本轮未输出文本内容）', thought, 'done');
+/** The streamed text also has the paragraphs between which tools were used. It may have been cut, or not streamed at all. */
+export function finishedAnswer(entry: BookEntry, { text, thought }: TurnAnswer): AssistantMessage {
+  const whole = withoutBlanks(entry.partial) === withoutBlanks(text) ? entry.partial : text;
+  return answer(entry, whole.trim() || '（模型本轮未输出文本内容）', thought, 'done');
+}
+
+const withoutBlanks = (text: string) => text.replace(/\s+/g, '');
 
 /** What there was when the turn failed; null when that is nothing. Files that were written can be undone from it. */
 export function interruptedAnswer(entry: BookEntry, reason: string): AssistantMessage | null {

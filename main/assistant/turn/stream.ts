@@ -18,15 +18,20 @@ export function buildStreamCallbacks(
 ): StreamCallbacks & { end(): void } {
   const { bookKey } = entry;
   let hasEnded = false;
+  /** A tool has begun since the last text. */
+  let isNewParagraph = false;
   const text = joinPieces((delta) => emit({ bookKey, type: 'delta', requestId, delta, partial: entry.partial }));
   const thought = joinPieces((delta) =>
     emit({ bookKey, type: 'thought', requestId, delta, partialThought: entry.partialThought }),
   );
   return {
     onDelta(piece) {
-      if (hasEnded) return;
-      entry.partial = append(entry.partial, piece);
-      text.add(piece, entry.partial.length);
+      if (hasEnded || !piece) return;
+      // Glued to what was said before the tool, a heading or a list would be none.
+      const gap = isNewParagraph && entry.partial && !piece.startsWith('\n') ? '\n\n' : '';
+      isNewParagraph = false;
+      entry.partial = append(entry.partial, gap + piece);
+      text.add(gap + piece, entry.partial.length);
     },
     onThought(piece) {
       if (hasEnded) return;
@@ -39,6 +44,7 @@ export function buildStreamCallbacks(
       thought.flush();
       const steps = entry.liveToolSteps;
       const known = steps.findIndex(({ id }) => id === step.id);
+      if (known < 0) isNewParagraph = true;
       steps[known < 0 ? steps.length : known] = step;
       entry.activity = step.label;
       emit({ bookKey, type: 'tool_step', requestId, activity: entry.activity, steps: [...steps] });

@@ -11,8 +11,10 @@ export function ComposerTargetControlsBar({ onSubmit }: { onSubmit(): void }) {
   return (
     <div className="composer-bar quiet-selects">
       <ChannelTargetControls slot="assistant" compact disabled={busy} />
+      {/* Two buttons with a key each: the one that was pressed goes away, and the focus returns to the message. */}
       {busy ? (
         <button
+          key="stop"
           type="button"
           className="send is-stop"
           title="停止生成"
@@ -24,6 +26,7 @@ export function ComposerTargetControlsBar({ onSubmit }: { onSubmit(): void }) {
         </button>
       ) : (
         <button
+          key="send"
           type="button"
           className="send"
           title="发送消息 (Enter)"
