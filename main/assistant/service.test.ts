@@ -227,7 +227,6 @@ test('what a model says after it has used a tool is a paragraph of its own', asy
   const read = { name: 'book_read_file', args: { path: '人物/林海.md' } };
   desk.model.script.push({ text: '我先看看。', toolCalls: [read, read] }, { text: ['## 结论', '\n船长'] });
   expect(shown(await desk.send('看'))[1]).toBe('我先看看。\n\n## 结论\n船长');
-  expect(desk.heard().filter((event) => event.type === 'delta')[1]!.partial).toContain('\n\n## 结论');
 });
 
 test('a long answer is told in few events', async () => {

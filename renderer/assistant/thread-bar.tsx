@@ -1,3 +1,4 @@
+import type { MouseEvent } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { Plus } from '#icon/Plus';
 import { Trash } from '#icon/Trash';
@@ -27,13 +28,16 @@ export function ThreadBar() {
         disabled={!isIdle}
         onChange={(id) => void selectThread(id)}
       />
-      <IconButton icon={Plus} title="新建对话线程" disabled={!isIdle} onClick={() => void newThread()} />
+      <IconButton icon={Plus} title="新建对话线程" disabled={!isIdle} onClick={once(newThread)} />
       <IconButton
         icon={Trash}
         title="删除当前对话线程"
         disabled={!isIdle || isOnlyEmptyOne}
-        onClick={() => void deleteThread(activeThreadId)}
+        onClick={once(() => deleteThread(activeThreadId))}
       />
     </div>
   );
 }
+
+/** The second click of a double one would reach the next conversation, and delete that too. */
+const once = (act: () => unknown) => (event: MouseEvent) => event.detail < 2 && void act();

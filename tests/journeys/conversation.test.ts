@@ -200,6 +200,23 @@ test('whoever reads further up is left there while an answer comes', async () =>
   await button('发送消息').waitFor();
 });
 
+test('a double click deletes one conversation, not the next one too', async () => {
+  const threads = page.getByRole('combobox', { name: '切换助手对话线程' });
+  for (const question of ['留下的问题', '不要的问题']) {
+    await button('新建对话线程').click();
+    await page.getByText('默认不直接修改正文。').waitFor();
+    await ask(question);
+    await replies().getByText('OK').waitFor();
+    await button('发送消息').waitFor();
+  }
+  await button('删除当前对话线程').dblclick({ delay: 200 });
+  await expect.poll(() => threads.innerText()).toContain('留下的问题');
+  await page.waitForTimeout(300);
+  expect(await threads.innerText()).toContain('留下的问题');
+  await button('删除当前对话线程').click();
+  await expect.poll(() => threads.innerText()).not.toContain('留下的问题');
+});
+
 const isInView = (locator: Locator) =>
   locator.evaluate((element) => {
     const { top, bottom } = element.getBoundingClientRect();
