@@ -165,6 +165,42 @@ test('with the permission of the writer the assistant changes a chapter, and the
   await button('正文只读').waitFor();
 });
 
+test('what is typed in a chapter outlives a change by the assistant and its taking back', async () => {
+  await button('正文只读').click();
+  await button('确认开启编辑正文').click();
+  await button('允许改正文').waitFor();
+  const change = (target: string, replacement: string) => ({
+    toolCalls: [{ name: 'book_patch_file', args: { path: '正文/第12章 借灯.md', target, replacement } }],
+  });
+  const typeAtEnd = async (text: string) => {
+    await page.locator('.cm-content').click();
+    await page.keyboard.press('Control+End');
+    await page.keyboard.type(text);
+  };
+
+  model.script.push(change('一眼', '一看'), { text: '第一处改好了。' });
+  await ask('再改一个字');
+  await replies().getByText('第一处改好了。').waitFor();
+  await expect.poll(() => page.locator('.cm-content').innerText()).toContain('一看');
+  await typeAtEnd('潮水退了。');
+  await button('撤回').last().click();
+  await page.getByText(/已中止撤回以保护后续手写内容/).waitFor();
+  expect(program.read(CHAPTER)).toContain('一看。”\n灯灭了。潮水退了。');
+
+  const [rest, release] = held();
+  model.script.push({ text: '我来改。', hold: rest, ...change('一看', '一瞧') }, { text: '第二处改好了。' });
+  await ask('再改一处');
+  await replies().getByText('我来改。').waitFor();
+  await typeAtEnd('她还');
+  release();
+  await page.keyboard.type('在看。', { delay: 100 });
+  await replies().getByText('第二处改好了。').waitFor();
+  await button('撤回').last().click();
+  await expect.poll(() => program.read(CHAPTER)).toContain('一看。”\n灯灭了。潮水退了。她还在看。');
+  await button('允许改正文').click();
+  await button('正文只读').waitFor();
+});
+
 test('what a model writes is text, whatever it holds', async () => {
   const text =
     '<img src=x onerror="document.title=1"> [网页](https://a.test) ![图](https://a.test/b.png)\n\n| 日子 | 低潮 |\n| - | - |\n| 初三 | 03:26 |\n\n1. 一\n2. 二\n\n```\n代码\n```';

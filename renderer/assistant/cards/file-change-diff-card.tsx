@@ -43,7 +43,11 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
   async function undo(includeLater: boolean): Promise<void> {
     closeQuestion();
     setUndoing(true);
+    // What was typed since must be in the file, which then counts as changed by hand and stays as it is.
+    await saveTyped(relPath);
     await useAssistantStore.getState().undoCheckpoint(changeId, includeLater);
+    // What was typed while the assistant changed the file belongs to the text from before.
+    await saveTyped(relPath);
     setUndoing(false);
   }
 
@@ -111,9 +115,18 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
   );
 }
 
-/** While an answer is written, another book may be open than the one whose file this is. */
 function open(relPath: string): void {
-  const { snapshot } = useWorkspaceStore.getState();
-  const bookId = useAssistantStore.getState().runtime?.bookId;
-  if (snapshot) void openWorkspaceTab(snapshot.mode === 'vault' ? `${bookId}/${relPath}` : relPath);
+  if (useWorkspaceStore.getState().snapshot) void openWorkspaceTab(inWorkspace(relPath));
+}
+
+async function saveTyped(relPath: string): Promise<void> {
+  const { openFiles, saveFile } = useWorkspaceStore.getState();
+  const path = inWorkspace(relPath);
+  if (openFiles[path]?.dirty || openFiles[path]?.saving) await saveFile(path);
+}
+
+/** While an answer is written, another book may be open than the one whose file this is. */
+function inWorkspace(relPath: string): string {
+  const isVault = useWorkspaceStore.getState().snapshot?.mode === 'vault';
+  return isVault ? `${useAssistantStore.getState().runtime?.bookId}/${relPath}` : relPath;
 }
