@@ -126,9 +126,13 @@ test('the writer shapes a passage in the dialog, and throws it away', async () =
 });
 
 test('a server that fails, a stop and another window leave the chapter as it was', async () => {
-  model.script.push({ status: 402, json: {} });
+  const message = 'This model does not exist, or you have no access to it. '.repeat(4);
+  model.script.push({ status: 400, json: { error: { message } } });
   await expand();
   await button('重试').waitFor();
+  const ends = [bar(), button('关闭')].map((place) => place.boundingBox().then((box) => box!.x + box!.width));
+  const [endOfBar, endOfButtons] = await Promise.all(ends);
+  expect(endOfButtons).toBeLessThan(endOfBar!);
   const never = new Promise(() => {});
   model.script.push({ text: '半句', hold: never });
   await button('重试').click();

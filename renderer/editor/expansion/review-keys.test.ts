@@ -34,6 +34,8 @@ test.each([
   ['in the dialog that contains the editor', `<dialog open><button></button>${EDITOR}</dialog>`, 'button', true],
   ['in a field elsewhere', `${EDITOR}<input>`, 'input', false],
   ['in another editor', `${EDITOR}<div class="cm-content" id="other"></div>`, '#other', false],
+  ['on its own bar', `<div>${EDITOR}<p class="review-bar"></p></div>`, '.review-bar', true],
+  ['on the bar of another editor', `${EDITOR}<div><p class="review-bar"></p></div>`, '.review-bar', false],
   ['below a dialog', `${EDITOR}<dialog open></dialog>`, '.cm-content', false],
   ['below a menu', `${EDITOR}<div class="select-menu"></div>`, 'body', false],
 ])('keys pressed %s', (_, page, at, isMeant) => {

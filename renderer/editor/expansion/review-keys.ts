@@ -26,6 +26,9 @@ function isFor(editor: Element, target: Element): boolean {
   const isAbove = (element: Element) => !element.contains(editor);
   if ([...document.querySelectorAll('dialog[open], [data-floating], .select-menu, .popup-menu')].some(isAbove))
     return false;
+  // Two texts beside each other may both have a draft.
+  const bar = target.closest('.review-bar');
+  if (bar) return bar.parentElement!.contains(editor);
   const field = target.closest('input, textarea, .cm-content');
   return !field || (editor.contains(field) && field.matches('.cm-content, .qv-inline-preview-editor'));
 }
