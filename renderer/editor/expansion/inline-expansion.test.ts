@@ -232,6 +232,15 @@ describe('the dialog', () => {
     expect([session(), notices]).toEqual([null, ['正文或括号选区已发生变化，请重新触发扩写。']]);
   });
 
+  test('finds its prompt again when text was added above it', async () => {
+    view.dispatch({ selection: { anchor: TEXT.indexOf('写雨') } });
+    expansion.triggerAtCursor(true);
+    type(0, '那年冬天，');
+    expansion.submitDialog(choices);
+    await allSettled();
+    expect([asked().from, notices]).toEqual([text().indexOf('(('), []]);
+  });
+
   test('that changes a running session keeps its versions', async () => {
     await trigger();
     await answer('一。');

@@ -129,10 +129,12 @@ export class InlineExpansion implements InlinePreviewCallbacks {
     this.#start(dialog.target, choices, dialog.initial && this.#state.session);
   };
 
-  #start(target: ExpansionBracketTarget, choices: ExpansionChoices, previous?: ExpansionSession | null): void {
+  #start(chosen: ExpansionBracketTarget, choices: ExpansionChoices, previous?: ExpansionSession | null): void {
     const { view, notify } = this.pane();
     if (!view) return;
-    if (!isStillThere(view, target)) {
+    // Another window may have written above it, which must not cost what was chosen in the dialog.
+    const target = findTargetAgain(view, chosen);
+    if (!target) {
       notify(PROMPT_CHANGED);
       return;
     }
