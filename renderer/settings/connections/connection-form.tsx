@@ -1,4 +1,4 @@
-import { type FormEvent, type KeyboardEvent, useState } from 'react';
+import { type FormEvent, type KeyboardEvent, useRef, useState } from 'react';
 import { ArrowsClockwise } from '#icon/ArrowsClockwise';
 import { CheckCircle } from '#icon/CheckCircle';
 import { Eye } from '#icon/Eye';
@@ -43,6 +43,7 @@ export function ApiConnectionForm({ edited, onDelete, onClose }: ApiConnectionFo
   const [notice, setNotice] = useState<Notice>(null);
   const testing = useSettingsStore((state) => state.testingApiConnection);
   const saving = useSettingsStore((state) => state.savingApiConnection);
+  const isCancelled = useRef(false);
   const { saveApiConnection, testAndSaveApiConnection } = useSettingsStore.getState();
   const busy = testing || saving;
   const incomplete = !draft.name.trim() || !draft.baseUrl.trim();
@@ -60,10 +61,16 @@ export function ApiConnectionForm({ edited, onDelete, onClose }: ApiConnectionFo
     event.preventDefault();
     const form = event.currentTarget;
     setNotice(null);
-    const { ok, saved, message } = await testAndSaveApiConnection(savePayload(draft, edited?.id));
+    const payload = savePayload(draft, edited?.id);
+    const { ok, saved, message } = await testAndSaveApiConnection(payload, () => isCancelled.current);
     // A test may take long, and another form may be open by now.
     if (saved && form.isConnected) onClose();
     else if (!ok) setNotice({ isError: true, text: message });
+  }
+
+  function cancel(): void {
+    isCancelled.current = true;
+    onClose();
   }
 
   async function clearKey(): Promise<void> {
@@ -140,7 +147,7 @@ export function ApiConnectionForm({ edited, onDelete, onClose }: ApiConnectionFo
             <span>{notice.text}</span>
           </p>
         )}
-        <button type="button" className="button is-quiet" onClick={onClose}>
+        <button type="button" className="button is-quiet" onClick={cancel}>
           取消
         </button>
         {edited && (

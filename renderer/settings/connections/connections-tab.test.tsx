@@ -74,7 +74,6 @@ test('a slow test does not close the form that was opened after it', async () =>
   await act(() => bridge.answer('settings:listApiConnections', [CONNECTION]));
   await click('编辑');
   await click('测试连接并保存');
-  await click('取消');
   await click('添加 API 接口');
   await act(() =>
     bridge.answer('settings:testApiConnection', { ok: true, model: 'm', latencyMs: 8000, message: '连接成功' }),
@@ -85,4 +84,15 @@ test('a slow test does not close the form that was opened after it', async () =>
     await bridge.refuse('settings:getHarnesses', '', 1);
   });
   expect(document.querySelector('form')).not.toBeNull();
+});
+
+test('what was cancelled during a slow test is not saved', async () => {
+  await act(() => bridge.answer('settings:listApiConnections', [CONNECTION]));
+  await click('编辑');
+  await click('测试连接并保存');
+  await click('取消');
+  await act(() =>
+    bridge.answer('settings:testApiConnection', { ok: true, model: 'm', latencyMs: 8000, message: '连接成功' }),
+  );
+  expect(bridge.count('settings:saveApiConnection')).toBe(0);
 });
