@@ -100,11 +100,12 @@ test('a text is saved after a pause, and one that could not be saved only when i
   expect(save).toHaveBeenCalledTimes(2);
 });
 
-test('who turns to another window finds the newest text there', async () => {
+test.each([false, true])('who turns to another window finds the newest text there; in review: %s', (isReviewing) => {
   const save = vi.fn(async () => true);
-  end = autosave(document, save);
+  end = autosave(document, save, isReviewing);
   window.dispatchEvent(new Event('blur'));
   type('一');
+  vi.advanceTimersByTime(isReviewing ? 10_000 : 1000);
   expect(save).not.toHaveBeenCalled();
   window.dispatchEvent(new Event('blur'));
   window.dispatchEvent(new Event('blur'));
