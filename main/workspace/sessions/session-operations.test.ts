@@ -86,8 +86,10 @@ test('refuses a page that believes another workspace open', async () => {
 
 test('keeps drafts while the drive of the workspace is gone', async () => {
   const draft = { workspaceRoot: vault, relPath: '甲/正文/a.md', content: '未保存' };
+  const popout = openWindow({ kind: 'file', workspaceRoot: vault, bookRoot: book, relPath: draft.relPath });
   renameSync(vault, `${vault}-unplugged`);
-  expect(await ask(main, 'drafts:save', draft)).toMatchObject(done(draft));
+  for (const window of [main, popout]) expect(await ask(window, 'drafts:save', draft)).toMatchObject(done(draft));
+  expect(await ask(popout, 'drafts:save', { ...draft, relPath: '甲/正文/b.md' })).toEqual(refused('FORBIDDEN_PATH'));
   expect(await ask(main, 'drafts:save', { ...draft, workspaceRoot: book })).toMatchObject({ ok: false });
   renameSync(`${vault}-unplugged`, vault);
   expect(await pathsOf(main)).toEqual([draft.relPath]);

@@ -84,9 +84,8 @@ function authorizedRoot(windows: SenderScopes, { pageId }: Sender, expected?: st
  */
 function draftRoot(windows: SenderScopes, sender: Sender, expected?: string): string {
   const stored = storedRoot(windows, sender.pageId);
-  const isGone = windows.isMainWindowSender(sender.pageId) && !existsSync(stored);
   const isExpected = !expected?.trim() || sameCanonicalPath(expected.trim(), stored);
-  return isGone && isExpected ? stored : authorizedRoot(windows, sender, expected);
+  return !existsSync(stored) && isExpected ? stored : authorizedRoot(windows, sender, expected);
 }
 
 function storedRoot(windows: SenderScopes, pageId: number): string {
@@ -102,7 +101,10 @@ function assertDraftAccess(windows: SenderScopes, { pageId }: Sender, relPath?: 
   if (binding?.kind !== 'file') throw new SandboxError('FORBIDDEN_WINDOW', '当前副窗口不允许访问文档草稿');
   const { workspaceRoot, bookRoot } = binding;
   if (!bookRoot) throw new SandboxError('FORBIDDEN_BOOK_SCOPE', '副窗口缺少有效作品绑定，无法访问草稿');
-  const bound = assertRelPathInsideBook(workspaceRoot, bookRoot, binding.relPath, '副窗口草稿路径超出绑定作品边界');
+  // Of a book whose drive is gone, only the names are left to compare.
+  const bound = existsSync(bookRoot)
+    ? assertRelPathInsideBook(workspaceRoot, bookRoot, binding.relPath, '副窗口草稿路径超出绑定作品边界')
+    : normalizeWorkspaceRelPath(binding.relPath);
   if (relPath !== undefined && normalizeWorkspaceRelPath(relPath) !== bound) {
     throw new SandboxError('FORBIDDEN_PATH', '副窗口仅允许访问绑定文件的草稿');
   }
