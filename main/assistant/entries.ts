@@ -2,11 +2,12 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { type AssistantScope, GLOBAL_BOOK_KEY } from '#shared/records/assistant';
+import type { RenamePair } from '#shared/records/workspace';
 import { trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
 import { VaultBookAdapter } from '../book';
 import { normalizePathKey } from '../files';
-import { moveCheckpointLedger, openCheckpointLedger, setLeftoverAside } from './checkpoints';
+import { moveCheckpointLedger, openCheckpointLedger, renameInClosedLedger, setLeftoverAside } from './checkpoints';
 import type { BookEntry } from './entry';
 import { closeEntryAcpClient, settlePermissions } from './entry-state';
 import { AssistantSessionStore } from './threads';
@@ -63,6 +64,15 @@ export class BookEntries {
       { checkpointsDir: next.checkpointsDir, bookRoot: to },
       integrityKey,
     );
+  }
+
+  hasLedger = (bookRoot: string): boolean => existsSync(this.#foldersOf(bookRoot).checkpointsDir);
+
+  /** Lets undo follow renamed files and folders of a book. */
+  renameDocuments(bookRoot: string, pairs: readonly RenamePair[], integrityKey: Buffer): void {
+    const entry = this.get(bookRoot);
+    if (entry) entry.ledger.renameDocuments(pairs);
+    else renameInClosedLedger(this.#foldersOf(bookRoot).checkpointsDir, { bookRoot, integrityKey }, pairs);
   }
 
   /** To be called for a new book. What an earlier one left under the same path is set aside, not deleted. */

@@ -8,6 +8,7 @@ import type {
   ToolStep,
 } from '#shared/records/assistant';
 import type { ReasoningEffortLevel } from '#shared/records/settings';
+import type { RenamePair } from '#shared/records/workspace';
 import type { DiffLine } from '#shared/text/line-diff';
 import type { AcpConnection, AcpPermissionOutcome } from '../agents';
 import type { DocumentBefore, VaultBookAdapter } from '../book';
@@ -126,6 +127,8 @@ export interface CheckpointLedger {
   ): { checkpoint: CheckpointRecord; fileChange: FileChange };
   /** Withdraws the announcement of a write that failed. */
   abortPendingCheckpoint(changeId: string): void;
+  /** Lets what can be undone follow files and folders of the book that were renamed. */
+  renameDocuments(pairs: readonly RenamePair[]): void;
   /** How many later writes to the same file are still in force. */
   countLaterActiveChanges(changeId: string): number;
   /**

@@ -10,6 +10,7 @@ import {
   type ModeSpec,
   type SaveModePayload,
 } from '#shared/records/assistant';
+import type { RenamePair } from '#shared/records/workspace';
 import { trimmedText } from '#shared/values';
 import { SandboxError } from '../errors';
 import { followUp } from '../follow-up';
@@ -301,6 +302,13 @@ export class AssistantService implements TurnHooks {
   async moveBookThreads(oldBookRoot: string, newBookRoot: string): Promise<void> {
     const { integrityKey } = await this.#openSigned();
     this.#entries.moveBook(oldBookRoot, newBookRoot, integrityKey);
+  }
+
+  async renameDocuments(bookRoot: string, pairs: readonly RenamePair[]): Promise<void> {
+    // Where the assistant has changed nothing, the vault need not be opened.
+    if (!this.#entries.hasLedger(bookRoot)) return;
+    const { integrityKey } = await this.#openSigned();
+    this.#entries.renameDocuments(bookRoot, pairs, integrityKey);
   }
 
   setLeftoverAside = (bookRoot: string): void => this.#entries.setLeftoverAside(bookRoot);

@@ -33,6 +33,7 @@ export function startAssistant(
     notifyConfigChanged: async () => running?.notifyConfigChanged(),
     clearBookManuscriptPermission: (bookRoot) => assistant.clearBookManuscriptPermission(bookRoot),
     moveBookThreads: (from, to) => assistant.moveBookThreads(from, to),
+    renameDocuments: (bookRoot, pairs) => assistant.renameDocuments(bookRoot, pairs),
     setLeftoverAside: (bookRoot) => assistant.setLeftoverAside(bookRoot),
   });
   return { followers: [follower], stop: () => running?.dispose() };

@@ -1,4 +1,4 @@
 export { computeIntegrityMac, resolveIntegrityKey, verifyIntegrityMac } from './integrity';
 export { openCheckpointLedger } from './ledger';
-export { moveCheckpointLedger, setLeftoverAside } from './move';
+export { moveCheckpointLedger, renameInClosedLedger, setLeftoverAside } from './move';
 export { fileChangeOf } from './record';

@@ -2,11 +2,12 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
+import type { RenamePair } from '#shared/records/workspace';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import { VaultBookAdapter } from '../../book';
 import type { CheckpointLedger, LedgerOptions, ThreadStore } from '../entry';
 import { openCheckpointLedger } from './ledger';
-import { moveCheckpointLedger } from './move';
+import { moveCheckpointLedger, renameInClosedLedger } from './move';
 
 let home: string;
 let adapter: VaultBookAdapter;
@@ -93,6 +94,35 @@ describe('undo', () => {
     expect(text('设定/a.md')).toBe('二又三');
     expect(() => ledger.undoCheckpoint('x', true, adapter)).toThrow(code('CHECKPOINT_NOT_FOUND'));
   });
+});
+
+test.each([
+  ['open', (pairs: RenamePair[]) => open().renameDocuments(pairs)],
+  [
+    'closed',
+    (pairs: RenamePair[]) => renameInClosedLedger(folder(), { bookRoot: adapter.bookRoot, integrityKey }, pairs),
+  ],
+])('what was changed can be taken back after its documents were renamed, with the ledger %s', (_, rename) => {
+  const SECOND = '正文/第2章.md';
+  for (const path of [CHAPTER, SECOND]) writeFileSync(join(adapter.bookRoot, path), `旧 ${path}`);
+  const changes = [CHAPTER, SECOND].map((path) => write(open(), path, `新 ${path}`));
+  const note = write(open(), '设定/a.md', '一');
+  const move = (from: string, to: string) => renameSync(join(adapter.bookRoot, from), join(adapter.bookRoot, to));
+  move(CHAPTER, '正文/x.md');
+  move(SECOND, CHAPTER);
+  move('正文/x.md', SECOND);
+  rename([
+    { from: CHAPTER, to: SECOND },
+    { from: SECOND, to: CHAPTER },
+    { from: '设定', to: '正文/设定' },
+  ]);
+  for (const change of changes) open().undoCheckpoint(change, false, adapter);
+  expect([text(SECOND), text(CHAPTER)]).toEqual([`旧 ${CHAPTER}`, `旧 ${SECOND}`]);
+  expect(
+    open()
+      .getCheckpoints()
+      .find(({ changeId }) => changeId === note)?.relPath,
+  ).toBe('设定/a.md');
 });
 
 describe('a program that ended', () => {

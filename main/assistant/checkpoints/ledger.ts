@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import type { RenamePair } from '#shared/records/workspace';
 import type { DocumentBefore, VaultBookAdapter } from '../../book';
 import { SandboxError } from '../../errors';
 import { keepBadCopy, type WriteSnapshot } from '../../files';
 import { followUp } from '../../follow-up';
 import type { BeforeWriteInfo, CheckpointLedger, CheckpointRecord, LedgerOptions } from '../entry';
 import { newest, readLedgerFile, writeLedgerFile } from './ledger-file';
-import { buildCheckpointRecord, fileChangeOf, isManuscriptFile, isOwnRecord } from './record';
+import { buildCheckpointRecord, fileChangeOf, isManuscriptFile, isOwnRecord, renamedRecords } from './record';
 import { reconcilePendingCheckpointsOnDisk } from './settle';
 
 export const LEDGER_FILENAME = 'checkpoints.json';
@@ -55,6 +56,11 @@ class SignedLedger implements CheckpointLedger {
   abortPendingCheckpoint(changeId: string): void {
     const rest = this.#records.filter((record) => record.changeId !== changeId || !record.pending);
     if (rest.length < this.#records.length) this.#save(rest);
+  }
+
+  renameDocuments(pairs: readonly RenamePair[]): void {
+    const records = renamedRecords(this.#records, pairs);
+    if (records !== this.#records) this.#save(records);
   }
 
   countLaterActiveChanges(changeId: string): number {

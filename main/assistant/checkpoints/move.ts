@@ -1,8 +1,10 @@
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
+import type { RenamePair } from '#shared/records/workspace';
 import { asideName } from '../../files';
 import { LEDGER_FILENAME } from './ledger';
 import { readLedgerFile, type SignedFor, writeLedgerFile } from './ledger-file';
+import { renamedRecords } from './record';
 
 /**
  * Gives a folder of the assistant's records a name under which no book looks for it. To be called where another book
@@ -31,4 +33,13 @@ export function moveCheckpointLedger(
   if (!read?.isVerified) return;
   const records = read.records.map((record) => (record.bookRoot ? { ...record, bookRoot: to.bookRoot } : record));
   writeLedgerFile(join(to.checkpointsDir, LEDGER_FILENAME), signedFor(to), records);
+}
+
+/** Does for a ledger that is not open what its `renameDocuments` does. */
+export function renameInClosedLedger(checkpointsDir: string, book: SignedFor, pairs: readonly RenamePair[]): void {
+  const file = join(checkpointsDir, LEDGER_FILENAME);
+  const read = readLedgerFile(file, book);
+  if (!read?.isVerified || !read.isWhole) return;
+  const records = renamedRecords(read.records, pairs);
+  if (records !== read.records) writeLedgerFile(file, book, records);
 }

@@ -1,6 +1,8 @@
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import { splitPath } from '#shared/document-file';
 import type { FileChange } from '#shared/records/assistant';
+import type { RenamePair } from '#shared/records/workspace';
+import { applyRenamedPairsToPath } from '#shared/renames';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { sameCanonicalPath, type WriteSnapshot } from '../../files';
 import type { BeforeWriteInfo, CheckpointRecord } from '../entry';
@@ -53,6 +55,20 @@ export const fileChangeOf = (record: CheckpointRecord): FileChange => ({
 export function isManuscriptFile(relPath: string): boolean {
   const parts = splitPath(relPath);
   return parts.length > 1 && parts[0] === MANUSCRIPT_DIR_NAME;
+}
+
+/** The records after files or folders of their book were renamed; the same list when that concerns none of them. */
+export function renamedRecords(
+  records: readonly CheckpointRecord[],
+  pairs: readonly RenamePair[],
+): readonly CheckpointRecord[] {
+  const renamed = records.map((record) => {
+    const relPath = applyRenamedPairsToPath(record.relPath, pairs);
+    // What was no chapter when it was written must not come to change one.
+    const follows = relPath !== record.relPath && isManuscriptFile(relPath) === isManuscriptFile(record.relPath);
+    return follows ? { ...record, relPath } : record;
+  });
+  return renamed.some((record, i) => record !== records[i]) ? renamed : records;
 }
 
 /**
