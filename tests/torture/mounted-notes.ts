@@ -36,6 +36,8 @@ export class MountedNotes implements Sideshow {
   }
 
   async check(program: Program): Promise<string[]> {
+    // With a full disk nobody writes notes, which may be so from the first round on.
+    if (this.#edition === 0) return [];
     const page = await program.mainPage();
     const { totalDocs } = answered(await page.evaluate(() => novelApi!.kb.syncAll()));
     const finds = async (edition: number) =>
