@@ -109,7 +109,7 @@ test('a program is heard through its log lines, its own requests and characters 
   }`);
   expect((await queryExternalKbConnector(server, { toolName: 'find' })).data).toContain('\n雪\n');
   const missing = connector({ kind: 'mcp-stdio', command: 'no-such-program' });
-  await expect(listExternalKbTools(missing, {})).rejects.toThrow('ENOENT');
+  await expect(listExternalKbTools(missing, {})).rejects.toThrow(/找不到启动命令.*ENOENT/);
   const signal = AbortSignal.timeout(300);
   await expect(listExternalKbTools(answering('() => {}'), { signal })).rejects.toThrow('外部知识库请求已取消');
 });

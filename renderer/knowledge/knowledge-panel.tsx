@@ -17,6 +17,7 @@ import { SidebarKbCardList } from './card-list';
 import { flashCopied, quoteToAssistant } from './excerpt';
 import { buildKbListItems, DOC_KIND_OPTIONS, type KbListItem, resolveKbExcerptText } from './list-items';
 import { type ShelfFilter, useShelf } from './shelf';
+import { syncTrouble } from './sync-trouble';
 
 const flashStatus = (text: string) => useWorkspaceStore.getState().flashStatus(text);
 
@@ -49,7 +50,9 @@ export function SidebarKnowledgePanel() {
     setSyncing(false);
     if (!answer.ok) return flashStatus(`同步失败：${answer.error}`);
     await shelf.reload();
-    flashStatus(`参考书架同步完成（共 ${answer.data.totalDocs} 份资料）`);
+    // Folders that the book doesn't use, such as one on a drive that is not plugged in, are no trouble here.
+    const trouble = syncTrouble(answer.data.mounts.filter((mount) => mount.effectiveEnabled));
+    flashStatus(trouble || `参考书架同步完成（共 ${answer.data.totalDocs} 份资料）`);
   }
 
   /** Mounts the folder, or the one that the writer picks. Null when it was refused or has failed. */

@@ -169,3 +169,17 @@ test('the list follows the latest words, and a passage that cannot be read is qu
   await act(allSettled);
   expect(bridge.asked.at(-1)).toMatchObject({ channel: 'kb:listTree', sent: { bookKey: '/乙' } });
 });
+
+test('the writer hears of a folder of this book that could not be read', async () => {
+  const mounts = [
+    { id: 'm', name: '近海资料', effectiveEnabled: true, docCount: 1, lastError: '已不在原处' },
+    { id: 'n', name: '别书资料', effectiveEnabled: false, docCount: 1, lastError: '没有权限' },
+  ] as never;
+  await show(SidebarKnowledgePanel, {
+    'kb:listTree': () => ({ mounts, folders: [], docs: [DOC], totalDocs: 1 }),
+    'kb:syncAll': () => ({ mounts, totalDocs: 2, totalNotes: 0, totalLongWorks: 2, activeMountCount: 1 }),
+  });
+  await act(async () => document.querySelector<HTMLElement>('[aria-label=立即同步参考书架]')!.click());
+  await act(allSettled);
+  expect(getState().statusMessage).toBe('未能完整同步：「近海资料」已不在原处');
+});

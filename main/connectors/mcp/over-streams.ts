@@ -105,7 +105,9 @@ class StdioClient {
     child.stderr.on('data', (piece: string) => {
       stderr = keepEnd(stderr + piece, MAX_STDERR_CHARS);
     });
-    child.on('error', (error) => this.end(error.message));
+    child.on('error', (error: NodeJS.ErrnoException) =>
+      this.end(error.code === 'ENOENT' ? `找不到启动命令，请检查是否已安装、有无写错（${error.message}）` : error.message),
+    );
     child.once('close', (code, signal) => {
       const said = keepEnd(stderr.trim(), SHOWN_STDERR_CHARS);
       const reason = `MCP stdio 进程提前退出 (code=${code}, signal=${signal})${said && `: ${said}`}`;

@@ -155,3 +155,16 @@ test('a folder that is being read shows how far it is, until the list is read ag
   expect(document.querySelector('[role=progressbar]')).toBeNull();
   expect(bridge.count('kb:getOverview')).toBe(2);
 });
+
+test('a folder that could not be read is not called synchronised', async () => {
+  const gone = mount('手记', { lastError: '已不在原处' });
+  bridge.back['kb:syncAll'] = () => mounts(gone, mount('方志'));
+  bridge.back['kb:syncMount'] = () => gone;
+  await show();
+  // The first button reads all folders, the second one this folder.
+  for (const index of [0, 1]) {
+    await press('立即同步', index);
+    expect(shown()).toContain('未能完整同步：「手记」已不在原处');
+    expect(shown()).not.toContain('同步完成');
+  }
+});

@@ -9,6 +9,7 @@ import { DropZoneBox } from '../../controls/drop-zone';
 import { IconButton } from '../../controls/icon-button';
 import { PathToken } from '../../controls/path-token';
 import { ProgressBar } from '../../controls/progress-bar';
+import { syncTrouble } from '../../knowledge/sync-trouble';
 import { api } from '../../state/bridge';
 import { type Overview, useOverview } from './overview';
 import { type Book, Facts, ListHead, localTime, Messages, Scope } from './source-parts';
@@ -54,7 +55,9 @@ export function MountsSection({ book }: { book: Book | null }) {
     setSyncing(false);
     if (!answer) return;
     shelf.show(answer);
-    setStatus(`参考书架全部目录增量同步完成（共 ${answer.totalDocs} 份文档）。`);
+    const trouble = syncTrouble(answer.mounts);
+    if (trouble) shelf.setError(trouble);
+    else setStatus(`参考书架全部目录增量同步完成（共 ${answer.totalDocs} 份文档）。`);
   }
 
   const drop = {
@@ -145,11 +148,13 @@ function Mount({ mount, progress, book, shelf }: MountProps) {
   const isSyncing = mount.syncing || (progress !== undefined && !isOver(progress));
 
   async function handleSyncMount(): Promise<void> {
-    shelf.setError('');
+    shelf.clearMessages();
     const synced = await shelf.ask(api.kb.syncMount({ mountId, bookKey }));
     if (!synced) return;
     await shelf.load();
-    shelf.setStatus(`「${synced.name}」同步完成。`);
+    const trouble = syncTrouble([synced]);
+    if (trouble) shelf.setError(trouble);
+    else shelf.setStatus(`「${synced.name}」同步完成。`);
   }
 
   async function handleRemoveMount(): Promise<void> {
