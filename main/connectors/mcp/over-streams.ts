@@ -106,7 +106,9 @@ class StdioClient {
       stderr = keepEnd(stderr + piece, MAX_STDERR_CHARS);
     });
     child.on('error', (error: NodeJS.ErrnoException) =>
-      this.end(error.code === 'ENOENT' ? `找不到启动命令，请检查是否已安装、有无写错（${error.message}）` : error.message),
+      this.end(
+        error.code === 'ENOENT' ? `找不到启动命令，请检查是否已安装、有无写错（${error.message}）` : error.message,
+      ),
     );
     child.once('close', (code, signal) => {
       const said = keepEnd(stderr.trim(), SHOWN_STDERR_CHARS);
