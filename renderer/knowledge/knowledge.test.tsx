@@ -93,6 +93,23 @@ test('reading back leaves no gap where an answer was short, and what was read su
   expect(getState().kbReaderTarget).toBeNull();
 });
 
+test('the passage that was found is in the middle of the page, a very long paragraph at its beginning', async () => {
+  const scrolled = vi.spyOn(Element.prototype, 'scrollIntoView').mockReturnValue();
+  const height = vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(0);
+  for (const [pixels, block] of [
+    [0, 'center'],
+    [9000, 'start'],
+  ] as const) {
+    height.mockReturnValue(pixels);
+    await show(KbReaderModal, { 'kb:readRange': rangeOf(30) });
+    await act(async () => getState().openKbReader(TARGET));
+    await act(allSettled);
+    expect(scrolled).toHaveBeenLastCalledWith({ block });
+    await act(async () => getState().closeKbReader());
+  }
+  vi.restoreAllMocks();
+});
+
 test('a document is shown as what it is by now', async () => {
   const overview = { ...note('开篇'), docKind: 'long_work' as const };
   const refuse = () => {

@@ -50,7 +50,10 @@ export function usePagedReading<P extends Passage>({ open, read, pageSize, start
       if (answer.ok) setPassage(answer.data);
       else setError(answer.error);
     });
-    scrollArea.current?.querySelector(`[data-ordinal="${startOrdinal}"]`)?.scrollIntoView({ block: 'center' });
+    const area = scrollArea.current;
+    const first = area?.querySelector<HTMLElement>(`[data-ordinal="${startOrdinal}"]`);
+    // What is taller than the page is read from its beginning.
+    first?.scrollIntoView({ block: first.offsetHeight > area!.clientHeight ? 'start' : 'center' });
     // The scroll event comes before the next frame.
     requestAnimationFrame(() => {
       pagesByScrolling.current = true;
