@@ -7,7 +7,7 @@ import { scanKbFolderFilesAsync } from './scan';
 test('a folder is listed up to its limits, and tells where it was not wholly seen', async () => {
   const root = temporaryFolder();
   const folder = (path: string) => mkdirSync(join(root, path), { recursive: true });
-  const files = ['甲/一.md', '甲/二.TXT', '甲/图.png', '乙.md', '.藏/三.md', 'node_modules/四.md'];
+  const files = ['甲/一.md', '甲/二.TXT', '甲/图.png', '甲/~$三.docx', '乙.md', '.藏/三.md', 'node_modules/四.md'];
   for (const path of ['甲', '.藏', 'node_modules']) folder(path);
   for (const path of files) writeFileSync(join(root, path), '雨');
   symlinkSync(root, join(root, '甲/环'));

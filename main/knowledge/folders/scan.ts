@@ -15,6 +15,8 @@ import {
 const MAX_KB_FILES_PER_MOUNT = 10_000;
 /** The root is depth 0. */
 const MAX_KB_SCAN_DEPTH = 32;
+/** Word keeps such a file beside each document that it has open: a name, no text. */
+const OWNER_FILE = '~$';
 
 export interface KbScan {
   /** Folder by folder, sorted by name. */
@@ -58,7 +60,7 @@ export async function scanKbFolderFilesAsync(
       }
       await turn();
       if (isAborted()) return;
-      if (isHiddenOrSkipped(entry.name)) continue;
+      if (isHiddenOrSkipped(entry.name) || entry.name.startsWith(OWNER_FILE)) continue;
       const relPath = folderPath ? `${folderPath}/${entry.name}` : entry.name;
       try {
         const real = placeOf(root, folder, entry);
