@@ -49,6 +49,15 @@ test.each([
   },
 );
 
+test('the invisible mark at the beginning of a file stays there, whatever is written before the first word', () => {
+  const { view, buffer, type, changeElsewhere } = open('\uFEFF雪落了。\r\n');
+  expect(view.state.doc.toString()).toBe('雪落了。\n');
+  type(0, '夜里，');
+  expect(buffer.content).toBe('\uFEFF夜里，雪落了。\r\n');
+  changeElsewhere('\uFEFF雪落了。\r\n天亮了。');
+  expect(view.state.doc.toString()).toBe('雪落了。\n天亮了。');
+});
+
 describe('a change made elsewhere', () => {
   test('replaces only what differs, is not reported as an edit and is no step to undo', () => {
     const { view, buffer, hand, type, changeElsewhere } = open('甲乙丙丁');

@@ -3,6 +3,7 @@ import { bracketMatching } from '@codemirror/language';
 import { highlightSelectionMatches, searchKeymap } from '@codemirror/search';
 import { Compartment, EditorSelection, EditorState, type Extension, Text } from '@codemirror/state';
 import { EditorView, highlightSpecialChars, keymap, type ViewUpdate } from '@codemirror/view';
+import { normalizeLineEnds } from '#shared/text/line-ends';
 import { carets } from './carets';
 import { createNovelEditorTheme } from './editor-theme';
 import { searchCount } from './extensions/chapter-search';
@@ -54,7 +55,7 @@ interface EditorStateParams extends EditorSwitches {
 export function createNovelEditorState(params: EditorStateParams): EditorState {
   const { initialContent, initialSelection, compartments } = params;
   const content = switchedContent(params);
-  const doc = Text.of(initialContent.split(/\r\n?|\n/));
+  const doc = Text.of(normalizeLineEnds(initialContent).split('\n'));
   const clamp = (offset: number) => Math.max(0, Math.min(doc.length, offset));
   return EditorState.create({
     doc,

@@ -3,12 +3,13 @@ import { posix } from 'node:path';
 import type { KbDocFormat, KbDocKind } from '#shared/records/knowledge';
 import { cleanMarkdownForPureCopy } from '#shared/text/clean-text';
 import { parseFrontmatterAliases, parseSimpleFrontmatter } from '#shared/text/front-matter';
+import { normalizeLineEnds } from '#shared/text/line-ends';
 import { trimmedText } from '#shared/values';
 import { LONG_WORK_WINDOW, type PassageChunk, passageChunks, type SourceParagraph, type WindowSize } from '../passages';
 import { decodeBufferSmart } from './decode';
 import { parseDocxBuffer } from './docx';
 import { importEpubBuffer } from './epub';
-import { normalizeLineEnds, type ParsedVolume, splitPlainTextToVolumes } from './volumes';
+import { type ParsedVolume, splitPlainTextToVolumes } from './volumes';
 
 /** A file of a mounted folder as it was found. */
 export interface KbFileMeta {

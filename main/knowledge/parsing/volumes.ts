@@ -1,3 +1,4 @@
+import { normalizeLineEnds } from '#shared/text/line-ends';
 import type { SourceParagraph } from '../passages';
 
 /** A work for the reference shelf, cut into volumes of numbered paragraphs. */
@@ -73,8 +74,6 @@ export function splitPlainTextToVolumes(rawText: string, bookTitle: string): Par
   close();
   return volumes.length > 0 ? volumes : [newVolume(1)];
 }
-
-export const normalizeLineEnds = (text: string) => text.replace(/^\uFEFF/, '').replace(/\r\n?/g, '\n');
 
 /** The lines that hold anything, without the blanks around them. */
 export const linesOf = (text: string) =>
