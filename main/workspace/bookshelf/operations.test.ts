@@ -159,6 +159,19 @@ test('the shelf holds the vault and single books, each once, and can give them u
   expect(existsSync(alone)).toBe(true);
 });
 
+test('a chosen vault that is gone is named until it is back, also while another one takes its place', async () => {
+  const other = join(folder, '笔记');
+  writeBook(join(vault, '甲'));
+  writeBook(join(other, '乙'));
+  await ask('setPrimaryVault', vault);
+  settings.recordRecentWorkspace({ path: other, name: '笔记', mode: 'vault' });
+  renameSync(vault, `${vault}2`);
+  expect(await ask('list')).toMatchObject({ missingVaultPath: vault, primaryVaultPath: other });
+  renameSync(`${vault}2`, vault);
+  expect(await ask('list')).toMatchObject({ primaryVaultPath: vault });
+  expect(await ask('list')).not.toHaveProperty('missingVaultPath');
+});
+
 test('a book with words goes to the trash only when its title is typed', async () => {
   const book = writeBook(join(vault, 'Ab'), '字');
   await ask('setPrimaryVault', vault);

@@ -4,6 +4,7 @@ import { ArrowsClockwise } from '#icon/ArrowsClockwise';
 import { FolderPlus } from '#icon/FolderPlus';
 import { Folders } from '#icon/Folders';
 import { Plus } from '#icon/Plus';
+import { Warning } from '#icon/Warning';
 import type { BookshelfCatalog, BookshelfEntry } from '#shared/records/bookshelf';
 import { DropZoneBox } from '../../controls/drop-zone';
 import { Loading } from '../../controls/loading';
@@ -52,6 +53,7 @@ export function BookshelfHomeView() {
           <QuickActions catalog={catalog} onCreate={() => setCreating(true)} />
           <section aria-label="我的作品">
             <ShelfHead count={books.length} />
+            {catalog?.missingVaultPath && <MissingVault path={catalog.missingVaultPath} />}
             <Shelf
               books={books}
               onCreate={() => setCreating(true)}
@@ -145,6 +147,19 @@ function ShelfHead({ count }: { count: number }) {
         <ArrowsClockwise className={`icon ${loading ? 'is-turning' : ''}`} />
         刷新书架
       </button>
+    </div>
+  );
+}
+
+/** Otherwise a writer whose disk is not connected would see an empty shelf, and believe the books lost. */
+function MissingVault({ path }: { path: string }) {
+  return (
+    <div className="banner is-warning" role="status">
+      <Warning className="icon" />
+      <span>
+        找不到主书库文件夹 <PathToken title={path}>{path}</PathToken>
+        。如果它在移动硬盘上，请连接后刷新书架；如果已经移走，请用「切换主书库目录」重新选择。
+      </span>
     </div>
   );
 }
