@@ -28,11 +28,14 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
     let isCancelled = false;
     let timer: ReturnType<typeof setTimeout> | undefined;
 
-    /** Does nothing when there is nothing new. The writing may go on afterwards. */
-    async function commit(): Promise<void> {
+    /**
+     * Does nothing when there is nothing new. The writing may go on afterwards. Resolves to false when the text could
+     * not be saved.
+     */
+    async function commit(): Promise<boolean> {
       clearTimeout(timer);
       timer = undefined;
-      if (isCancelled) return;
+      if (isCancelled) return true;
       unsaved.delete(placementId);
       const written = latest;
       const before = sent;
@@ -43,18 +46,19 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
         ...(title !== before.title && { title }),
         ...(content !== before.content && { content }),
       };
-      if (Object.keys(edited).length === 0) return;
+      if (Object.keys(edited).length === 0) return true;
       const { cards, bookRoot: inView } = useCardStore.getState();
       const isDeleted = samePathHere(inView, bookRoot) && !cards.some(({ id }) => id === card.id);
-      if (isDeleted) return;
+      if (isDeleted) return true;
       sent = { title, content };
       const saved = await handleUpdateCard({ bookId, bookRoot }, { id: card.id, ...edited });
-      if (saved.ok) return;
+      if (saved.ok) return true;
       sent = before;
       unsaved.set(placementId, written);
       announce(saved.error);
       const isFree = useStorylineCanvasState.getState().inlineEditPlacementId === null;
       if (isFree && shownPage()?.placements.some(({ id }) => id === placementId)) handleStartInlineEdit(placementId);
+      return false;
     }
 
     return {

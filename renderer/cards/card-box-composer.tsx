@@ -27,9 +27,10 @@ export const editNewCard = (change: Partial<NewCard>, root = shownRoot()): void 
 
 const isEmpty = ({ title, content }: NewCard) => !title.trim() && !content.trim();
 
-let underway: Promise<void> | null = null;
+let underway: Promise<boolean> | null = null;
 
-function saveNewCard(): Promise<void> {
+/** Resolves to whether it is stored. */
+function saveNewCard(): Promise<boolean> {
   underway ??= save().finally(() => {
     underway = null;
   });
@@ -41,13 +42,14 @@ function saveNewCard(): Promise<void> {
     const card = { title: title.trim() || '灵感便签', content, color, tags: parseTagsInput(tags) };
     const saved = await upsertCardForBook(bookId, bookRoot, { ...card, origin: { kind: 'manual' } });
     if (saved.ok) editNewCard(EMPTY, bookRoot ?? '');
+    return saved.ok;
   }
 }
 
 // Whoever leaves the book or closes the window over a half-written card finds it in the box.
 onLeaving(async () => {
   const card = useNewCards.getState()[shownRoot()];
-  if (card?.open && !isEmpty(card)) await saveNewCard();
+  return !card?.open || isEmpty(card) || saveNewCard();
 });
 
 /** The form for a new card; only saving empties it. Its `opener` gets the focus back. */

@@ -50,9 +50,10 @@ export function useCardForm(card: BookCard, initialDraft?: Pick<Fields, 'title' 
   const saveRest = useEffectEvent(async () => {
     const { cards, bookRoot } = useCardStore.getState();
     const isDeleted = samePathHere(bookRoot, book.bookRoot) && !cards.some(({ id }) => id === card.id);
-    if (done.current === fields || isDeleted) return;
+    if (done.current === fields || isDeleted) return true;
     const error = await save();
     if (error) useWorkspaceStore.getState().flashStatus(error);
+    return error === null;
   });
   useEffect(() => {
     const forget = onLeaving(saveRest);
