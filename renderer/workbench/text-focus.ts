@@ -36,9 +36,9 @@ function leaveFocus(): void {
 }
 
 /**
- * Gives the focus back when the focused element disappears: on the board to the card or the canvas that it was on,
- * otherwise to the field in which the writer was last, such as that of a question to the assistant, or else to the text. After a press on something that cannot take the focus, the text
- * gets it.
+ * Gives the focus back when the focused element disappears: on the board to the card that it was on or to the canvas,
+ * otherwise to the field in which the writer was last, such as that of a question to the assistant, or else to the
+ * text. After a press on something that cannot take the focus, the text gets it.
  */
 export function useFocusReturn(focusText: () => void): void {
   useEffect(() => {
@@ -52,7 +52,8 @@ export function useFocusReturn(focusText: () => void): void {
       requestAnimationFrame(() => requestAnimationFrame(() => isFocusFree() && !isInUse() && giveBack()));
     const left = ({ target, relatedTarget }: FocusEvent) => {
       if (relatedTarget || !(target instanceof Element)) return;
-      const onBoard = BOARD_PLACES.map((place) => target.closest<HTMLElement>(place));
+      const drawer = target.closest('.board-drawer');
+      const onBoard = [target.closest<HTMLElement>('.react-flow__node'), drawer?.querySelector<HTMLElement>(CANVAS)];
       const giveBack = () => {
         const place = onBoard.find((each) => each && !isGone(each));
         if (place) place.focus({ preventScroll: true });
@@ -76,8 +77,8 @@ export function useFocusReturn(focusText: () => void): void {
   }, [focusText]);
 }
 
-/** The inner one first. Whoever has written a card goes on with the board, and the next key is not for the text. */
-const BOARD_PLACES = ['.react-flow__node', '.story-canvas'];
+/** Whoever has written a card or the name of a page goes on with the board, and the next key is not for the text. */
+const CANVAS = '.story-canvas';
 
 const FIELDS = 'input:not([type]), textarea, .cm-content';
 

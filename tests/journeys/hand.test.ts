@@ -204,6 +204,11 @@ test('what is pressed in the drawer or beside the text gets the keys, not the ch
   await press('Control+Enter');
   await page.locator('.react-flow__node:focus').waitFor();
   await press('Delete');
+  await button('新建支线画布').click();
+  await page.getByRole('tablist').getByRole('textbox').and(page.locator(':focus')).waitFor();
+  await press('Enter');
+  await page.locator('.story-canvas:focus').waitFor();
+  await press('Delete');
   await button('最大化铺满工作区').click();
   await press('Backspace');
   await button('还原抽屉高度').click();
