@@ -3,7 +3,7 @@ import { cleanMarkdownForPureCopy } from '#shared/text/clean-text';
 import { countNovelNetWords } from '#shared/text/net-words';
 import { copyTextToClipboard } from '../controls/clipboard';
 import { formatCount } from '../controls/count';
-import { useAssistantDraftStore } from '../state/assistant-draft-store';
+import { sendExcerptToMainWindow, useAssistantDraftStore } from '../state/assistant-draft-store';
 import { registerActiveEditorHandlers } from '../state/editor-prefs';
 import { useWorkspaceStore } from '../state/workspace-store';
 import { searchSelection } from './extensions/chapter-search';
@@ -45,7 +45,8 @@ export function useEditorActions(pane: EditorPane, options: EditorActionsOptions
     }
     const startLine = doc.lineAt(from).number;
     const endLine = doc.lineAt(Math.max(from, to - 1)).number;
-    useAssistantDraftStore.getState().addAttachment({ relPath: document.relPath(), startLine, endLine, text });
+    const send = isStandalone ? sendExcerptToMainWindow : useAssistantDraftStore.getState().addAttachment;
+    send({ relPath: document.relPath(), startLine, endLine, text });
     const { rightSidebarOpen, toggleRightSidebar } = useWorkspaceStore.getState();
     if (!isStandalone && !rightSidebarOpen) toggleRightSidebar();
     const lines = endLine > startLine ? `L${startLine}-L${endLine}` : `L${startLine}`;

@@ -201,6 +201,16 @@ test('what is typed in a chapter outlives a change by the assistant and its taki
   await button('正文只读').waitFor();
 });
 
+test('a passage is also quoted from a window of its own', async () => {
+  await page.getByTitle('弹出为独立副窗口').first().click();
+  const popout = await program.popout('popout?file=');
+  await popout.locator('.cm-line').first().click();
+  await popout.keyboard.press('Alt+l');
+  await popout.getByText('已投递 L1 选区到右侧助手').waitFor();
+  await button('移除选区附件').click();
+  await popout.close();
+});
+
 test('what a model writes is text, whatever it holds', async () => {
   const text =
     '<img src=x onerror="document.title=1"> [网页](https://a.test) ![图](https://a.test/b.png)\n\n| 日子 | 低潮 |\n| - | - |\n| 初三 | 03:26 |\n\n1. 一\n2. 二\n\n```\n代码\n```';
