@@ -263,6 +263,18 @@ test('a double click deletes one conversation, not the next one too', async () =
   await expect.poll(() => threads.innerText()).not.toContain('留下的问题');
 });
 
+test('in a low window a long question keeps its buttons, also when nothing was asked yet', async () => {
+  await page.setViewportSize({ width: 960, height: 640 });
+  await button('新建对话线程').click();
+  await page.getByText('默认不直接修改正文。').waitFor();
+  await field().fill('写一段很长的问题，\n'.repeat(30));
+  const bottom = () => button('发送消息').evaluate((element) => element.getBoundingClientRect().bottom);
+  await expect.poll(bottom).toBeLessThan(640);
+  await field().fill('');
+  await page.setViewportSize({ width: 1400, height: 880 });
+  await button('删除当前对话线程').click();
+});
+
 const isInView = (locator: Locator) =>
   locator.evaluate((element) => {
     const { top, bottom } = element.getBoundingClientRect();
