@@ -92,6 +92,12 @@ test('a passage appears in the place of its prompt, is changed and kept, and the
   const box = page.getByLabel('微调 AI 扩写预览正文');
   await expect.poll(() => isFocused(box)).toBe(true);
   await page.keyboard.type('他没有回头。');
+  const short = await box.inputValue();
+  await box.fill('长'.repeat(2000));
+  for (const key of ['Control+End', 'a', 'b']) await page.keyboard.press(key);
+  const [endOfBox, topOfBar] = await Promise.all([box.boundingBox(), bar().boundingBox()]);
+  expect(endOfBox!.y + endOfBox!.height - topOfBar!.y).toBeLessThan(40);
+  await box.fill(short);
   await page.keyboard.press('Control+Enter');
   const kept = TEXT.replace('((写雨夜打斗))', '刀光一闪，雨被劈成两半。他没有回头。');
   await expect.poll(() => program.read(CHAPTER)).toBe(`${kept}鸡叫了。`);

@@ -101,8 +101,12 @@ export class InlineExpansionWidget extends WidgetType {
 const LEAST_HEIGHT = 72;
 
 function autoSizeTextarea(box: HTMLTextAreaElement): void {
+  const scroller = box.closest('.cm-scroller');
+  const top = scroller?.scrollTop;
   box.style.height = 'auto';
   box.style.height = `${Math.max(LEAST_HEIGHT, box.scrollHeight)}px`;
+  // While the box was small, a view near its end may have had to scroll up.
+  if (scroller) scroller.scrollTop = top!;
 }
 
 function element(
