@@ -42,6 +42,17 @@ test('of two workspaces opened in a row only the newest is shown, and by the bac
   expect(await state().saveFile('正文/1.md')).toBe(true);
 });
 
+test('what is being written elsewhere is saved when its workspace is left, not whenever the session is', async () => {
+  const { onLeaving } = await import('./held-back-edits');
+  const save = vi.fn(async () => {});
+  const end = onLeaving(save);
+  await state().saveWorkspaceSessionNow();
+  expect(save).not.toHaveBeenCalled();
+  await state().openWorkspace('/b');
+  expect(save).toHaveBeenCalledOnce();
+  end();
+});
+
 test('words typed while another workspace fails to open stay in their document', async () => {
   const release = backEnd.hold('workspace:open');
   const opening = state().openWorkspace('/nowhere');
