@@ -27,7 +27,8 @@ const chapters = () => readdirSync(volume).sort();
 
 test('chapters are renamed, dragged, numbered, deleted and found, and no folder closes meanwhile', async () => {
   await row('第1章 雪夜').click();
-  await tab('第1章 雪夜').waitFor();
+  // The caret goes into the text as soon as that is there.
+  await page.locator('.cm-content:focus').waitFor();
   await page.getByRole('tree').focus();
   await page.keyboard.press('F2');
   await page.keyboard.type('第1章 初雪');
