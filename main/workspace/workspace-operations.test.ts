@@ -70,6 +70,17 @@ test('workspaces open one after the other, and a failure holds up nobody', async
   expect((await ask(main, 'workspace:search', { query: '一' })).code).toBe('NO_WORKSPACE_OPEN');
 });
 
+test('a window of its own learns the settings without the keys of agent tools', async () => {
+  await open(vault);
+  const own = { id: 'own', name: '自己', command: 'own', protocol: 'acp-stdio', envVars: { KEY: '机密' } } as const;
+  settings.saveCustomCli({ ...own, args: [], customModels: [] });
+  const popout = openFile('甲/正文/序.md');
+  for (const operation of ['getSettings', 'setTheme']) {
+    const answer = await ask(popout, `workspace:${operation}`, 'dark');
+    expect(JSON.stringify(answer), operation).toMatch(/^(?!.*机密).*"自己"/);
+  }
+});
+
 test('at the start the last workspace opens, and is forgotten once it is gone', async () => {
   expect((await open()).data).toBeNull();
   settings.setLastWorkspacePath(vault);

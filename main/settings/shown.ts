@@ -1,0 +1,23 @@
+import type { HostWindow } from '#host';
+import type { CliInstance } from '#shared/records/agents';
+import type { AppSettings, CustomCliConfig } from '#shared/records/settings';
+import type { Sender } from '../ipc';
+
+interface Windows {
+  readonly mainWindow: HostWindow | null;
+}
+
+/**
+ * The settings as the asking window may see them. The environment variables of the writer's own agent tools often hold
+ * keys, so only the main window gets them: these tools are edited there.
+ */
+export const settingsFor = ({ window }: Sender, { mainWindow }: Windows, settings: AppSettings): AppSettings =>
+  window === mainWindow ? settings : { ...settings, customClis: settings.customClis.map(withoutVariables) };
+
+/** The agent tools by the same rule. */
+export const clisFor = ({ window }: Sender, { mainWindow }: Windows, clis: CliInstance[]): CliInstance[] =>
+  window === mainWindow
+    ? clis
+    : clis.map((cli) => (cli.customConfig ? { ...cli, customConfig: withoutVariables(cli.customConfig) } : cli));
+
+const withoutVariables = ({ envVars: _, ...cli }: CustomCliConfig): CustomCliConfig => cli;
