@@ -106,6 +106,15 @@ test('a token stays in the vault, and is forgotten when the connector turns to a
   expect(readdirSync(join(home, '.data/kb-profiles'))).toEqual([]);
 });
 
+test('a folder is described and removed without opening the vault, which may ask for a password', async () => {
+  const unlock = vi.spyOn(vault, 'unlock');
+  const { id } = await add({ kind: 'local-data', rootPath: book });
+  await data('saveProfile', { id, content: '指南' });
+  expect(await area.connectors.getAuthToken(id)).toBeNull();
+  await data('remove', { id });
+  expect(unlock).not.toHaveBeenCalled();
+});
+
 test('what cannot work is refused before anything is stored', async () => {
   const cases: [input: object, error: string][] = [
     [{ kind: 'ftp' }, '不支持的连接器类型: ftp'],

@@ -86,6 +86,7 @@ export class KbConnectorStore {
   /** Null when there is none or the vault cannot be read. */
   async getAuthToken(id: string): Promise<string | null> {
     const name = secretKeyForKbConnector(id);
+    if (!this.#mayHaveToken(id)) return null;
     try {
       await this.secretVault.unlock();
       return this.secretVault.get(name);
@@ -152,10 +153,12 @@ export class KbConnectorStore {
   /** Returns whether there was such a connector. */
   async removeConnector(id: string): Promise<boolean> {
     const secret = secretKeyForKbConnector(id);
-    try {
-      await this.secretVault.unlock();
-      this.secretVault.update({ [secret]: null });
-    } catch {}
+    if (this.#mayHaveToken(id)) {
+      try {
+        await this.secretVault.unlock();
+        this.secretVault.update({ [secret]: null });
+      } catch {}
+    }
     this.#guides.delete(id);
     return this.#edit((records) => {
       const at = records.findIndex((record) => record.id === id);
@@ -288,6 +291,11 @@ export class KbConnectorStore {
   }
 
   /** The vault is opened only for connectors that can have a token, as that may ask for the system's password. */
+  #mayHaveToken(id: string): boolean {
+    const record = this.#file.load().find((connector) => connector.id === id);
+    return !record || isHttpKind(record.kind);
+  }
+
   async #withTokenState(records: KbConnectorRecord[]): Promise<PublicConnector[]> {
     const stored = records.some(({ kind }) => isHttpKind(kind)) ? await this.#storedSecrets() : [];
     return records.map((record) => {
