@@ -14,6 +14,7 @@ import { attempt } from '../../attempt';
 import {
   atomicWriteInsideRoot,
   hasBookConfigFile,
+  inOneGo,
   readBookConfigJson,
   readBookConfigText,
   realPath,
@@ -64,8 +65,10 @@ export function patchVaultBoard(
   operations: readonly BoardPatchOp[],
   onBroughtOver?: (board: BoardDocument) => void,
 ): WriteSnapshot & { board: BoardDocument } {
-  const board = applyBoardPatch(readVaultBoard(bookRoot, onBroughtOver), operations);
-  return { ...store(bookRoot, board), board };
+  return inOneGo(() => {
+    const board = applyBoardPatch(readVaultBoard(bookRoot, onBroughtOver), operations);
+    return { ...store(bookRoot, board), board };
+  });
 }
 
 /**
