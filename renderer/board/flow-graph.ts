@@ -35,14 +35,27 @@ export function buildStoryFlowGraph(page: CanvasPage, context: StoryFlowContext)
       const source = placements.get(edge.source);
       const target = placements.get(edge.target);
       if (!source || !target) return [];
+      const [from, to] = [source, target].map(({ cardId }) => titleOf(context.cardsById.get(cardId)));
       return {
         ...flowEdge(edge, page.edgeStyle, source, target),
+        ariaLabel: `从「${from}」到「${to}」${edge.label ? `：${edge.label}` : ''}`,
         className: edge.dashed ? dashes : undefined,
         selected: edge.id === context.editingEdgeId,
       };
     }),
   };
 }
+
+export const MISSING_CARD = '卡片已不在卡片盒';
+
+const titleOf = (card?: BookCard | null) => card?.title ?? MISSING_CARD;
+
+/** What a screen reader calls the items of the canvas. */
+const KINDS = {
+  card: { 'aria-roledescription': '卡片' },
+  frame: { 'aria-roledescription': '画框' },
+  line: { 'aria-roledescription': '连线' },
+};
 
 /** What lies in a frame is reached through it. */
 const LETS_PRESSES_THROUGH = { pointerEvents: 'none' } as const;
@@ -56,6 +69,8 @@ const frameNode = ({ id, title, color = 'gray', position, size }: BoardFrame): S
   dragHandle: '.frame-grip',
   style: LETS_PRESSES_THROUGH,
   zIndex: 0,
+  ariaLabel: title,
+  domAttributes: KINDS.frame,
   data: { title, color },
 });
 
@@ -70,6 +85,8 @@ function cardNode({ id, cardId, position, size }: CardPlacement, context: StoryF
     ...shown,
     measured: shown,
     zIndex: 2,
+    ariaLabel: titleOf(card),
+    domAttributes: KINDS.card,
     data: {
       card,
       docPreview: linked && context.summariesByRelPath[linked],
@@ -96,6 +113,7 @@ const flowEdge = (
   labelBgBorderRadius: 4,
   markerEnd: 'story-arrow',
   zIndex: 1,
+  domAttributes: KINDS.line,
   // Otherwise a box around cards would select their lines too.
   selectable: false,
 });

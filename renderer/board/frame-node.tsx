@@ -131,8 +131,17 @@ interface ColorsProps {
 /** Lies above the cards in the frame, and is as large as ever when the frame is seen from afar. */
 function Colors({ id, color, opener, onClose }: ColorsProps) {
   const popover = useRef<HTMLDivElement>(null);
-  useDismissal(true, () => [opener, popover.current], onClose);
+  const leave = () => {
+    onClose();
+    opener.focus();
+  };
+  useDismissal(
+    true,
+    () => [opener, popover.current],
+    (by) => (by === 'escape' ? leave() : onClose()),
+  );
   useOnViewportChange({ onStart: onClose });
+  useEffect(() => popover.current?.querySelector<HTMLElement>(':checked')?.focus(), []);
   return (
     <Floating
       ref={popover}
@@ -142,15 +151,19 @@ function Colors({ id, color, opener, onClose }: ColorsProps) {
         const { left, bottom } = opener.getBoundingClientRect();
         return { left: Math.min(left, viewport.width - width - 8), top: bottom + 4 };
       }}
+      // The arrow keys go through the colours, which count as clicks without a button.
+      onClick={({ detail }) => detail > 0 && leave()}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' && event.key !== 'Tab') return;
+        event.preventDefault();
+        leave();
+      }}
     >
       <ColorDots
         label="画框色标"
         value={color}
         nameOf={(each) => CARD_PALETTE_NAMES[each]}
-        onPick={(each) => {
-          handleUpdateFrame(id, { color: each });
-          onClose();
-        }}
+        onPick={(each) => handleUpdateFrame(id, { color: each })}
       />
     </Floating>
   );

@@ -12,8 +12,9 @@ let pause: ReturnType<typeof setTimeout> | undefined;
 
 const selectedNodes = () => useStorylineCanvasState.getState().nodes.filter(({ selected }) => selected);
 
-const isMoveKey = ({ key, target }: KeyboardEvent) =>
-  key.startsWith('Arrow') && (target as Element).matches('.react-flow__node, .react-flow__nodesselection-rect');
+const MOVES = '.react-flow__node, .react-flow__node button, .react-flow__nodesselection-rect';
+
+const isMoveKey = ({ key, target }: KeyboardEvent) => key.startsWith('Arrow') && (target as Element).matches(MOVES);
 
 /** To be called before the canvas hears of the key. */
 export function beginKeyMove(event: KeyboardEvent): void {

@@ -20,7 +20,8 @@ interface BoardPageTabsProps {
 /** The pages of the board: to choose, add, rename and delete. */
 export function BoardPageTabs({ activePageId, onSelectPage }: BoardPageTabsProps) {
   const board = useBoardStore((state) => state.board);
-  const [renamingId, setRenamingId] = useState<string | null>(null);
+  const [renaming, setRenaming] = useState<{ id: string; byKey?: boolean } | null>(null);
+  const row = useRef<HTMLDivElement>(null);
   const { patchBoard } = useBoardStore.getState();
   if (!board?.pages.length) {
     return (
@@ -46,7 +47,7 @@ export function BoardPageTabs({ activePageId, onSelectPage }: BoardPageTabsProps
       { op: 'setActivePage', id: page.id },
     ]);
     onSelectPage?.(page.id);
-    setRenamingId(page.id);
+    setRenaming({ id: page.id });
   };
   const remove = (id: string) => {
     const rest = useBoardStore.getState().board?.pages.filter((page) => page.id !== id) ?? [];
@@ -66,7 +67,8 @@ export function BoardPageTabs({ activePageId, onSelectPage }: BoardPageTabsProps
     });
   };
   const rename = (page: CanvasPage, written: string) => {
-    setRenamingId(null);
+    setRenaming(null);
+    if (renaming?.byKey) requestAnimationFrame(() => returnToTab(pages.indexOf(page)));
     const name = written.trim();
     if (!name || name === page.name) return;
     // The page may have changed while its name was typed.
@@ -74,56 +76,90 @@ export function BoardPageTabs({ activePageId, onSelectPage }: BoardPageTabsProps
     if (now) void patchBoard([{ op: 'upsertPage', page: { ...now, name } }]);
   };
 
-  return (
-    <div className="page-tabs">
+  const returnToTab = (index: number) => {
+    const isFree = document.activeElement === document.body;
+    if (isFree) row.current?.querySelectorAll<HTMLElement>('[role=tab]')[index]?.focus();
+  };
+
+  const tabsOf = (some: CanvasPage[]) =>
+    some.length > 0 && (
       <div
         role="tablist"
         aria-label="故事线画布页签"
         tabIndex={-1}
         onKeyDown={(event) => moveThrough('[role=tab]', event)}
       >
-        {pages.map((page) =>
-          page.id === renamingId ? (
-            <NameField key={page.id} name={page.name} onClose={(written) => rename(page, written)} />
-          ) : (
-            <div
-              key={page.id}
-              className="page-tab"
-              role="tab"
-              aria-selected={page.id === shownId}
-              tabIndex={0}
-              title="单击切换画布 · 双击重命名"
-              onClick={() => select(page.id)}
-              onDoubleClick={() => setRenamingId(page.id)}
-              onKeyDown={(event) => {
-                if (event.key === 'Delete' && pages.length > 1) return askToRemove(page);
-                if (event.key !== 'Enter' && event.key !== ' ') return;
-                event.preventDefault();
-                select(page.id);
-              }}
-            >
-              <Presentation className="icon" />
-              <span className="cut">{page.name}</span>
-              {pages.length > 1 && (
-                // biome-ignore lint/a11y: nothing inside a tab may take the focus; for the keyboard there is Delete.
-                <span
-                  role="button"
-                  className="tab-close"
-                  title={`删除画布「${page.name}」`}
-                  aria-label={`删除画布 ${page.name}`}
-                  onClick={(event) => {
-                    event.stopPropagation();
-                    askToRemove(page);
-                  }}
-                >
-                  <X className="icon" weight="bold" />
-                </span>
-              )}
-            </div>
-          ),
-        )}
+        {some.map((page) => (
+          <PageTab
+            key={page.id}
+            name={page.name}
+            isShown={page.id === shownId}
+            onSelect={() => select(page.id)}
+            onRename={(byKey) => setRenaming({ id: page.id, byKey })}
+            onRemove={pages.length > 1 ? () => askToRemove(page) : undefined}
+          />
+        ))}
+      </div>
+    );
+  const at = pages.findIndex(({ id }) => id === renaming?.id);
+  const renamed = pages[at];
+  return (
+    <div className="page-tabs">
+      {/* A list of tabs may hold nothing else, so the field of a name stands between two lists. */}
+      <div ref={row} className="page-row">
+        {tabsOf(renamed ? pages.slice(0, at) : pages)}
+        {renamed && <NameField key={renamed.id} name={renamed.name} onClose={(written) => rename(renamed, written)} />}
+        {renamed && tabsOf(pages.slice(at + 1))}
       </div>
       <IconButton icon={Plus} title="新建支线故事线画布" aria-label="新建支线画布" onClick={add} />
+    </div>
+  );
+}
+
+interface PageTabProps {
+  name: string;
+  isShown: boolean;
+  onSelect: () => void;
+  onRename: (byKey: boolean) => void;
+  /** Absent for the only page. */
+  onRemove?: () => void;
+}
+
+function PageTab({ name, isShown, onSelect, onRename, onRemove }: PageTabProps) {
+  const pressed = (event: KeyboardEvent) => {
+    const act = { Enter: onSelect, ' ': onSelect, F2: () => onRename(true), Delete: onRemove }[event.key];
+    if (!act) return;
+    event.preventDefault();
+    act();
+  };
+  return (
+    <div
+      className="page-tab"
+      role="tab"
+      aria-selected={isShown}
+      tabIndex={0}
+      title="单击切换画布 · 双击重命名"
+      onClick={onSelect}
+      onDoubleClick={() => onRename(false)}
+      onKeyDown={pressed}
+    >
+      <Presentation className="icon" />
+      <span className="cut">{name}</span>
+      {onRemove && (
+        // biome-ignore lint/a11y: nothing inside a tab may take the focus; for the keyboard there is Delete.
+        <span
+          role="button"
+          className="tab-close"
+          title={`删除画布「${name}」`}
+          aria-label={`删除画布 ${name}`}
+          onClick={(event) => {
+            event.stopPropagation();
+            onRemove();
+          }}
+        >
+          <X className="icon" weight="bold" />
+        </span>
+      )}
     </div>
   );
 }

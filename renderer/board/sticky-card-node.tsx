@@ -17,6 +17,7 @@ import {
   handleResizeCardEnd,
   handleStartInlineEdit,
 } from './card-actions';
+import { MISSING_CARD } from './flow-graph';
 import { useStickyCardInlineEdit } from './inline-edit';
 import { StickyStoryCardFooter } from './sticky-card-footer';
 
@@ -165,7 +166,7 @@ function CardTools({ id, card, onExpand, onRemove, children }: CardToolsProps) {
 
 const MissingCard = ({ id }: { id: string }) => (
   <div className="sticky-face">
-    <h4>卡片已不在卡片盒</h4>
+    <h4>{MISSING_CARD}</h4>
     <div className="sticky-tools nodrag">
       <IconButton icon={X} title="从画布移除" onClick={() => handleRemovePlacement(id)} />
     </div>

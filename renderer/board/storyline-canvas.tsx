@@ -33,6 +33,7 @@ import {
   handlePaneContextMenu,
   handleSelectionContextMenu,
 } from './canvas-events';
+import { deselectByKey, openByKey } from './canvas-keys';
 import { FIT_VIEW_OPTIONS, fitStoryView, type StoryNode, useStorylineCanvasState } from './canvas-state';
 import { StoryCanvasToolbar } from './canvas-toolbar';
 import { handleDragOver, handleDrop, handlePaneDoubleClick } from './canvas-transfer';
@@ -69,8 +70,14 @@ export function StorylineCanvas({ page, activeRelPath, isPopout, isMaximized }: 
         onDoubleClick={handlePaneDoubleClick}
         onDragOver={handleDragOver}
         onDrop={handleDrop}
-        onKeyDownCapture={beginKeyMove}
-        onKeyDown={followKeyMove}
+        onKeyDownCapture={(event) => {
+          beginKeyMove(event);
+          deselectByKey(event);
+        }}
+        onKeyDown={(event) => {
+          followKeyMove(event);
+          openByKey(event);
+        }}
       >
         <ReactFlowProvider>
           <Canvas fits={hadItems} hasMiniMap={isMaximized || isPopout} />
@@ -146,6 +153,13 @@ const NODE_TYPES = { stickyCard: StickyStoryCardNode, storyFrame: StoryFrameNode
 const PAN_ON_DRAG = [1];
 const MINIMAP_STYLE = { width: 132, height: 88 };
 const NO_ATTRIBUTION = { hideAttribution: true };
+const DIRECTIONS: Record<string, string> = { up: '上', right: '右', down: '下', left: '左' };
+const ARIA_LABELS = {
+  'node.a11yDescription.default': '按回车键选中，选中后用方向键移动，按 Esc 键取消选中，按菜单键查看更多操作。',
+  'node.a11yDescription.ariaLiveMessage': ({ direction }: { direction: string }) => `已向${DIRECTIONS[direction]}移动`,
+  'edge.a11yDescription.default': '按回车键编辑连线。',
+  'minimap.ariaLabel': '画布缩略图',
+};
 
 const startDrag = (_: unknown, node: StoryNode, nodes: StoryNode[]) => {
   closeContextMenu();
@@ -167,6 +181,7 @@ function Canvas({ fits, hasMiniMap }: { fits: boolean; hasMiniMap: boolean }) {
     <ReactFlow
       className={showsBody ? '' : 'is-far'}
       aria-label="故事线画布"
+      ariaLabelConfig={ARIA_LABELS}
       forceColorMode={isDark ? 'dark' : 'light'}
       nodes={nodes}
       edges={edges}

@@ -114,6 +114,45 @@ test('a line gets a text and dashes, and loses them again', async () => {
   expect(await label.count()).toBe(0);
 });
 
+test('lines, cards and pages are changed by the keys alone, which stay where they are', async () => {
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await main.keyboard.press(key);
+  };
+  const hasKeys = (target: Locator) => target.and(main.locator(':focus')).waitFor();
+  const line = main.getByRole('group', { name: '从「借火」到「归来」' });
+  await line.focus();
+  await press('Enter');
+  await main.keyboard.type('因果');
+  await press('Enter');
+  await stored(() => shown().edges[0]!.label).toBe('因果');
+  await hasKeys(line);
+  await press('Escape');
+  await main.getByRole('textbox', { name: '连线注释' }).waitFor({ state: 'detached' });
+  await hasKeys(line);
+
+  const card = main.getByRole('group', { name: '归来', exact: true });
+  const { y } = shown().placements[1]!.position;
+  await card.focus();
+  await press('Enter', 'Tab');
+  await hasKeys(button('原位编辑'));
+  await press('ArrowDown');
+  await stored(() => shown().placements[1]!.position.y).toBeGreaterThan(y);
+  await press('Shift+Tab', 'ContextMenu');
+  await hasKeys(item('原位编辑内容'));
+  await press('Escape');
+  await hasKeys(card);
+  await press('Escape');
+  await main.locator('.react-flow__node.selected').waitFor({ state: 'detached' });
+  await hasKeys(card);
+
+  await main.getByRole('tab', { name: '主线' }).focus();
+  await press('F2');
+  await hasKeys(main.getByLabel('重命名画布'));
+  expect(await seriousFaults(main)).toEqual([]);
+  await press('Escape');
+  await hasKeys(main.getByRole('tab', { name: '主线' }));
+});
+
 test('several cards become a frame, and a summary, which leads back to them, and a document', async () => {
   await selectAll();
   await button('打包成画框').click();

@@ -205,7 +205,7 @@ test('what is pressed in the drawer or beside the text gets the keys, not the ch
   await page.locator('.react-flow__node:focus').waitFor();
   await press('Delete');
   await button('新建支线画布').click();
-  await page.getByRole('tablist').getByRole('textbox').and(page.locator(':focus')).waitFor();
+  await page.getByLabel('重命名画布').and(page.locator(':focus')).waitFor();
   await press('Enter');
   await page.locator('.story-canvas:focus').waitFor();
   await press('Delete');

@@ -5,12 +5,14 @@ interface CommitInputProps {
   value: string;
   /** Called with a changed text when the field is left in any way but by Escape. */
   onCommit: (text: string) => void;
+  /** Called after Enter and Escape, when the field no longer has the focus. */
+  onDone?: () => void;
   placeholder: string;
   ariaLabel: string;
 }
 
 /** A field whose text counts once it is left, or at Enter. */
-export function CommitInput({ value, onCommit, placeholder, ariaLabel }: CommitInputProps) {
+export function CommitInput({ value, onCommit, onDone, placeholder, ariaLabel }: CommitInputProps) {
   /** Null while nothing is typed; then the field shows `value`. */
   const [draft, setDraft] = useState<string | null>(null);
   const latest = useRef(draft);
@@ -41,6 +43,7 @@ export function CommitInput({ value, onCommit, placeholder, ariaLabel }: CommitI
     event.preventDefault();
     if (event.key === 'Escape') type(null);
     event.currentTarget.blur();
+    onDone?.();
   };
   return (
     <input

@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode, useEffect, useRef } from 'react';
+import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
 import { ArrowsOutSimple } from '#icon/ArrowsOutSimple';
 import { BoundingBox } from '#icon/BoundingBox';
 import { CornersOut } from '#icon/CornersOut';
@@ -40,6 +40,7 @@ type TargetOf<Kind> = Extract<CanvasContextTarget, { kind: Kind }>;
 /** What can be done where the canvas was pressed with the right button. It closes as soon as one does anything else. */
 export function WhiteboardContextMenu({ target }: { target: CanvasContextTarget }) {
   const canvas = document.querySelector<HTMLElement>('.story-canvas')!;
+  const [opener] = useState(() => document.activeElement);
   const menu = useRef<HTMLDivElement>(null);
   useDismissal(
     true,
@@ -55,7 +56,8 @@ export function WhiteboardContextMenu({ target }: { target: CanvasContextTarget 
 
   function leave(takesKeys = true): void {
     closeContextMenu();
-    if (takesKeys) canvas.focus({ preventScroll: true });
+    const back = opener instanceof HTMLElement && canvas.contains(opener) ? opener : canvas;
+    if (takesKeys) back.focus({ preventScroll: true });
   }
 
   return (

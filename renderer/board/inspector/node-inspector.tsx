@@ -8,6 +8,7 @@ import { CARD_PALETTE_NAMES } from '../../cards/card-colors';
 import { ColorDots } from '../../controls/color-dots';
 import { IconButton } from '../../controls/icon-button';
 import { SwitchToggle } from '../../controls/switches';
+import { focusItem } from '../canvas-keys';
 import { useShownPage, useStorylineCanvasState } from '../canvas-state';
 import { handleExportToCard, handleExportToMd } from '../canvas-transfer';
 import { handleRemoveSelectedPlacements } from '../card-actions';
@@ -33,8 +34,16 @@ export function StoryNodeInspector() {
   return selectedPlacementIds.length >= 2 && <SelectionBar ids={selectedPlacementIds} />;
 }
 
-const Close = ({ title }: { title: string }) => (
-  <IconButton icon={X} title={title} onClick={useStorylineCanvasState.getState().clearSelectionAndInspector} />
+/** The keys return to the item that the bar was opened for. */
+const Close = ({ title, id }: { title: string; id: string }) => (
+  <IconButton
+    icon={X}
+    title={title}
+    onClick={() => {
+      useStorylineCanvasState.getState().clearSelectionAndInspector();
+      focusItem(id);
+    }}
+  />
 );
 
 const SelectionBar = ({ ids }: { ids: readonly string[] }) => (
@@ -44,13 +53,13 @@ const SelectionBar = ({ ids }: { ids: readonly string[] }) => (
       <StackPlus className="icon" />
       汇总为新卡片
     </button>
-    <button type="button" className="tool" onClick={() => handleExportToMd(ids)}>
+    <button type="button" className="tool" title="导出为文档 (.md)" onClick={() => handleExportToMd(ids)}>
       <FileText className="icon" />
-      导出为文档 (.md)
+      <span className="word">导出为文档 (.md)</span>
     </button>
-    <button type="button" className="tool" onClick={handleWrapSelectedInFrame}>
+    <button type="button" className="tool" title="打包成画框" onClick={handleWrapSelectedInFrame}>
       <BoundingBox className="icon" />
-      打包成画框
+      <span className="word">打包成画框</span>
     </button>
     <button
       type="button"
@@ -59,21 +68,22 @@ const SelectionBar = ({ ids }: { ids: readonly string[] }) => (
       onClick={() => handleRemoveSelectedPlacements()}
     >
       <Trash className="icon" />
-      删除
+      <span className="word">删除</span>
     </button>
-    <Close title="取消选择" />
+    <Close title="取消选择" id={ids[0]!} />
   </section>
 );
 
 const EdgePanel = ({ edge, pageId }: { edge: StoryEdge; pageId: string }) => (
   <section className="inspector" aria-label="连线">
     <label>
-      连线注释
+      <span className="word">连线注释</span>
       <CommitInput
         value={edge.label ?? ''}
         placeholder="因果 / 转折 / 伏笔…"
         ariaLabel="连线注释"
         onCommit={(text) => handleUpdateEdge({ ...edge, label: text.trim() }, pageId)}
+        onDone={() => focusItem(edge.id)}
       />
     </label>
     <label>
@@ -84,11 +94,11 @@ const EdgePanel = ({ edge, pageId }: { edge: StoryEdge; pageId: string }) => (
       />
       虚线暗线
     </label>
-    <button type="button" className="tool is-danger" onClick={() => handleDeleteEdge(edge.id)}>
+    <button type="button" className="tool is-danger" title="删除连线" onClick={() => handleDeleteEdge(edge.id)}>
       <Trash className="icon" />
-      删除连线
+      <span className="word">删除连线</span>
     </button>
-    <Close title="收起" />
+    <Close title="收起" id={edge.id} />
   </section>
 );
 
@@ -110,8 +120,8 @@ const FramePanel = ({ frame: { id, title, color = 'gray' } }: { frame: BoardFram
       onClick={() => handleDeleteFrame(id)}
     >
       <Trash className="icon" />
-      删除画框
+      <span className="word">删除画框</span>
     </button>
-    <Close title="收起" />
+    <Close title="收起" id={id} />
   </section>
 );

@@ -12,6 +12,7 @@ import { followBookFiles } from '../book-context';
 import { answerCloseCheck } from '../close-check';
 import { WorkspacePromptModal } from '../dialogs/prompt-modal';
 import { BoardDrawerPanel, BoardPageTabs } from '../slots';
+import { useFocusReturn } from '../text-focus';
 
 /**
  * A window of its own for the board of one book. It can show another page of the board than the main window. When it
@@ -24,6 +25,7 @@ export function PopoutBoardWindow({ initialPageId }: { initialPageId?: string })
   useEffect(() => showPage(initialPageId ?? ''), [initialPageId]);
   useBackEnd();
   useBoardOf(book?.id, book?.bookRoot);
+  useFocusReturn(focusCanvas);
 
   return (
     <div className="popout">
@@ -51,6 +53,8 @@ export function PopoutBoardWindow({ initialPageId }: { initialPageId?: string })
     </div>
   );
 }
+
+const focusCanvas = () => document.querySelector<HTMLElement>('.story-canvas')?.focus({ preventScroll: true });
 
 const showPage = (popoutPageId: string) => useBoardStore.setState({ popoutPageId });
 
