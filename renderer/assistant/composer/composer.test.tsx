@@ -63,4 +63,7 @@ test('a closed notice of another model stays closed until that one has answered'
   expect(text()).toBe('');
   become({ ...thread('甲') });
   expect(text()).toContain('已切换至 乙');
+  // The last connection was deleted.
+  become({ ...target('API 接口 ()'), activeTarget: { kind: 'builtin-engine', modelId: '' } });
+  expect(text()).toBe('');
 });

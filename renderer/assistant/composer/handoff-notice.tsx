@@ -28,11 +28,14 @@ export function HandoffNotice() {
       currentTargetSignature: runtime?.currentTargetSignature ?? '',
       currentTargetLabel: runtime?.currentTargetLabel ?? '',
       activeModel: runtime?.activeModel ?? '',
+      /** No connection is left. */
+      isUnconfigured: runtime?.activeTarget?.modelId === '',
     })),
   );
   const { signature, label, hasModel } = resolveCurrentTargetInfo(shown, settings, apiConnections, clis);
   const key = `${threadId}:${signature}`;
-  if (!shown.hasTalked || !lastSignature || !hasModel || signature === lastSignature || key === dismissed) return null;
+  if (!shown.hasTalked || !hasModel || shown.isUnconfigured) return null;
+  if (!lastSignature || signature === lastSignature || key === dismissed) return null;
   return <Notice key={key} label={label} onClose={() => setDismissed(key)} />;
 }
 
