@@ -66,6 +66,14 @@ test('a chapter that is open in two windows is written in both, while it gets an
   expect(await seriousFaults(popout)).toEqual([]);
 });
 
+test('what is chosen for expansions in one window holds in the other', async () => {
+  await button(popout, '扩写快捷设置').click();
+  await button(popout, '长段').click();
+  await button(main, '扩写快捷设置').click();
+  await main.getByRole('button', { name: '长段', pressed: true }).waitFor();
+  for (const page of [popout, main]) await page.keyboard.press('Escape');
+});
+
 test('a pop-out asks about unsaved text before it closes, and keeps it', async () => {
   await write(popout, '风一松，');
   await popout.evaluate(() => void novelApi!.window.close());
