@@ -141,6 +141,20 @@ test('an input method chooses its words in the question, and a file and a comman
   expect(await field().inputValue()).toBe('');
 });
 
+test('an input method that begins the next question while the last one is being sent keeps its letters', async () => {
+  const session = await page.context().newCDPSession(page);
+  const compose = (text: string) =>
+    session.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  await ask('潮水几点退？');
+  for (const text of ['n', 'na']) await compose(text);
+  await page.locator('.ask').getByText('潮水几点退？').waitFor();
+  await compose('nali');
+  await session.send('Input.insertText', { text: '哪里' });
+  await expect.poll(() => field().inputValue()).toBe('哪里');
+  await button('发送消息').waitFor();
+  await field().fill('');
+});
+
 test('with the permission of the writer the assistant changes a chapter, and the change is taken back', async () => {
   await button('新建对话线程').click();
   await page.getByText('默认不直接修改正文。').waitFor();

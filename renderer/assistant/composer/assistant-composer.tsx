@@ -17,16 +17,25 @@ export function AssistantComposer() {
   const [includeActiveDoc, setIncludeActiveDoc] = useState(true);
   /** The files that were picked for the message, as paths from the book's root. */
   const mentions = useRef<string[]>([]);
+  /** Resolves when an input method has chosen the word that it began last. */
+  const composition = useRef<Promise<unknown>>(null);
   const book = useWorkspaceStore(activeBook);
 
   const submit = useCallback(async () => {
-    if (await submitDraft({ mentions: mentions.current, includeActiveDoc })) mentions.current = [];
+    const untilComposed = () => composition.current;
+    if (await submitDraft({ mentions: mentions.current, includeActiveDoc, untilComposed })) mentions.current = [];
   }, [includeActiveDoc]);
 
   return (
     <>
       <HandoffNotice />
-      <section className="composer" aria-label="提问">
+      <section
+        className="composer"
+        aria-label="提问"
+        onCompositionStart={({ target }) => {
+          composition.current = new Promise((end) => target.addEventListener('compositionend', end, { once: true }));
+        }}
+      >
         <ComposerContextRow key={book?.bookRoot} book={book} />
         <AttachmentChips includeActiveDoc={includeActiveDoc} onIncludeActiveDoc={setIncludeActiveDoc} />
         <QuickActions onApplied={() => field.current?.focus()} />

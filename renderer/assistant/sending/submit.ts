@@ -9,6 +9,8 @@ interface SubmitOptions {
   /** The files that were picked for this message, as paths from the book's root. */
   mentions: readonly string[];
   includeActiveDoc: boolean;
+  /** Resolves when an input method has chosen its word. A field that changes before breaks it off. */
+  untilComposed?(): Promise<unknown> | null;
 }
 
 let isSubmitting = false;
@@ -17,7 +19,7 @@ let isSubmitting = false;
  * Sends the draft. It leaves the composer as soon as the conversation shows it, so that the next question can be typed
  * while the answer is written. Resolves then, to true; to false when nothing was sent and the draft has stayed.
  */
-export async function submitDraft({ mentions, includeActiveDoc }: SubmitOptions): Promise<boolean> {
+export async function submitDraft({ mentions, includeActiveDoc, untilComposed }: SubmitOptions): Promise<boolean> {
   const { draftPrompt, attachments } = useAssistantDraftStore.getState();
   const { runtime, send } = useAssistantStore.getState();
   const text = draftPrompt.trim();
@@ -45,7 +47,8 @@ export async function submitDraft({ mentions, includeActiveDoc }: SubmitOptions)
       ...(activeDocument && { activeDocument }),
     };
     const isTaken = await untilTaken(text, () => send(payload));
-    if (isTaken) useAssistantDraftStore.getState().removeSent(draftPrompt, attachments);
+    const leave = () => useAssistantDraftStore.getState().removeSent(draftPrompt, attachments);
+    if (isTaken) void Promise.resolve(untilComposed?.()).then(leave);
     return isTaken;
   } finally {
     isSubmitting = false;
