@@ -70,47 +70,53 @@ function queryKbFtsSearch(db: Db, query: string, mountIds: readonly string[], fi
   const limit = clamp(Math.trunc(filter.limit ?? DEFAULT_SEARCH_LIMIT), 1, MAX_SEARCH_LIMIT);
   const chunks = chunksToSearch(db, filterOf(mountIds, filter));
   const terms = extractSearchTermsV2(query);
-  const hits = scoredHits(db, terms, rankChunks(db, terms, chunks, limit * 4));
-  return pickHits(hits.length > 0 ? hits : substringHits(db, terms, normalizeTextV2(query), chunks, limit * 2), limit);
+  const matches = scoreMatches(db, terms, rankChunks(db, terms, chunks, limit * 4));
+  if (matches.length > 0) return pickHits(matches, terms, limit);
+  const normalizedQuery = normalizeTextV2(query);
+  if (normalizedQuery.length < 2) return [];
+  const wanted = terms[0] ?? normalizedQuery;
+  return pickHits(findSubstring(db, wanted, chunks, limit * 2), [wanted], limit);
 }
 
 /**
  * The best matches of each kind, so that many notes cannot hide a long work. Words that most passages contain count for
  * nothing in the ranking but take most of its time, so they are searched only when the others find too little.
  */
-function rankChunks(db: Db, terms: readonly string[], chunks: SearchedChunks, most: number): Map<number, number> {
-  const distinctive = terms.filter((term) => !isEverywhere(db, term));
-  const wanted = Math.min(most, chunks.count.note) + Math.min(most, chunks.count.long_work);
-  const ranks = rankMatches(db, distinctive, chunks, most);
-  return ranks.size === wanted || distinctive.length === terms.length ? ranks : rankMatches(db, terms, chunks, most);
+function rankChunks(db: Db, terms: readonly string[], chunks: readonly SearchedChunks[], most: number): Ranked[] {
+  const distinctive = distinctiveOf(db, terms);
+  return chunks.flatMap((ofKind) => {
+    const ranked = rankMatches(db, distinctive, ofKind, most);
+    const isEnough = ranked.length === Math.min(most, ofKind.count) || distinctive.length === terms.length;
+    return isEnough ? ranked : rankMatches(db, terms, ofKind, most);
+  });
 }
 
-/** Whether a word is in more than half of all passages, for which bm25 gives no points. */
-function isEverywhere(db: Db, term: string): boolean {
+/** The words that are in at most half of all passages. For others bm25 gives no points. */
+function distinctiveOf(db: Db, terms: readonly string[]): string[] {
   db.exec('CREATE VIRTUAL TABLE IF NOT EXISTS temp.kb_terms USING fts5vocab (main, kb_fts, row)');
-  const passages = db.prepare('SELECT doc FROM temp.kb_terms WHERE term = ?').pluck().get(term) as number | undefined;
+  const passagesWith = db.prepare<[string], number>('SELECT doc FROM temp.kb_terms WHERE term = ?').pluck();
   const all = db.prepare('SELECT max(id) FROM kb_chunks').pluck().get() as number;
-  return (passages ?? 0) > all / 2;
+  return terms.filter((term) => (passagesWith.get(term) ?? 0) <= all / 2);
 }
 
-function rankMatches(db: Db, terms: readonly string[], chunks: SearchedChunks, most: number): Map<number, number> {
-  const ranks = new Map<number, number>();
-  const left = { note: Math.min(most, chunks.count.note), long_work: Math.min(most, chunks.count.long_work) };
+type Ranked = [chunkId: number, rank: number];
+
+/** The best matches. Only chunks that are searched are ranked, and only the best of them sorted. */
+function rankMatches(db: Db, terms: readonly string[], { marks }: SearchedChunks, most: number): Ranked[] {
   const expression = buildFtsMatchExpression(terms);
-  if (!expression || left.note + left.long_work === 0) return ranks;
-  // Ranking happens inside the index. Joined are only the rows that are read in the end.
-  const ranked = db.prepare('SELECT rowid, rank FROM kb_fts WHERE kb_fts MATCH ? ORDER BY rank').raw();
-  for (const [id, rank] of ranked.iterate(expression) as Iterable<[number, number]>) {
-    const kind = chunks.kindOf(id);
-    if (!kind || left[kind] === 0) continue;
-    ranks.set(id, rank);
-    left[kind]--;
-    if (left.note + left.long_work === 0) break;
-  }
-  return ranks;
+  if (!expression) return [];
+  return db
+    .prepare<[string, Buffer, number], Ranked>(
+      `SELECT rowid, rank FROM kb_fts WHERE kb_fts MATCH ? AND ${isMarked('rowid')} ORDER BY rank, rowid LIMIT ?`,
+    )
+    .raw()
+    .all(expression, marks, most);
 }
 
-function scoredHits(db: Db, terms: readonly string[], ranks: ReadonlyMap<number, number>): KbSearchHit[] {
+type Match = ChunkRow & { score: number };
+
+function scoreMatches(db: Db, terms: readonly string[], ranked: readonly Ranked[]): Match[] {
+  const ranks = new Map(ranked);
   return readChunks(db, [...ranks.keys()]).map((row) => {
     const tags = parseJsonStringArray(row.tags);
     const names = normalizeTextV2([row.title, row.relPath, ...tags].join(' '));
@@ -120,55 +126,39 @@ function scoredHits(db: Db, terms: readonly string[], ranks: ReadonlyMap<number,
       4 * count(names) +
       clamp(-ranks.get(row.id)!, 0, 14) +
       (row.docKind === 'note' ? 14 : 0);
-    return toHit(row, terms, score);
+    return { ...row, score };
   });
 }
 
-/** Passages that hold the words as they were typed, when no single word was found. */
-function substringHits(
-  db: Db,
-  terms: readonly string[],
-  normalizedQuery: string,
-  chunks: SearchedChunks,
-  most: number,
-): KbSearchHit[] {
-  const wanted = terms[0] ?? normalizedQuery;
-  if (normalizedQuery.length < 2 || chunks.count.note + chunks.count.long_work === 0) return [];
+/** Passages that hold a word as it was typed, for when the index has none of the words. */
+function findSubstring(db: Db, wanted: string, chunks: readonly SearchedChunks[], most: number): Match[] {
   // Every pair of Chinese characters is in the index; without one all texts have to be read.
-  const pairs = [...hanPairs(wanted)].map((pair) => `"${pair}"`);
-  const rows =
-    pairs.length > 0
-      ? db
-          .prepare(
-            `SELECT c.id FROM kb_fts f CROSS JOIN kb_chunks c ON c.id = f.rowid
-             WHERE f.kb_fts MATCH ? AND instr(c.search_text, ?) > 0 ORDER BY c.id`,
-          )
-          .pluck()
-          .iterate(pairs.join(' AND '), wanted)
-      : db.prepare('SELECT id FROM kb_chunks WHERE instr(search_text, ?) > 0 ORDER BY id').pluck().iterate(wanted);
-  const found: Record<KbDocKind, number[]> = { note: [], long_work: [] };
-  const hasAll = (kind: KbDocKind) => found[kind].length === Math.min(most, chunks.count[kind]);
-  for (const id of rows as Iterable<number>) {
-    const kind = chunks.kindOf(id);
-    if (kind && found[kind].length < most) found[kind].push(id);
-    if (hasAll('note') && hasAll('long_work')) break;
-  }
-  const ids = [...found.note, ...found.long_work].slice(0, most);
-  return readChunks(db, ids).map((row) => toHit(row, [wanted], row.docKind === 'note' ? 16 : 4));
+  const pairs = [...hanPairs(wanted)].map((pair) => `"${pair}"`).join(' AND ');
+  const search = db
+    .prepare<[string, Buffer, string, number], number>(
+      pairs
+        ? `SELECT c.id FROM kb_fts f CROSS JOIN kb_chunks c ON c.id = f.rowid
+           WHERE f.kb_fts MATCH ? AND ${isMarked('f.rowid')} AND instr(c.search_text, ?) > 0 ORDER BY c.id LIMIT ?`
+        : `SELECT id FROM kb_chunks WHERE ? = '' AND ${isMarked('id')} AND instr(search_text, ?) > 0 ORDER BY id LIMIT ?`,
+    )
+    .pluck();
+  const ids = chunks.flatMap(({ marks }) => search.all(pairs, marks, wanted, most)).slice(0, most);
+  return readChunks(db, ids).map((row) => ({ ...row, score: row.docKind === 'note' ? 16 : 4 }));
 }
 
-/** The best hits, of which each document gives only a few. */
-function pickHits(hits: KbSearchHit[], limit: number): KbSearchHit[] {
+/** The best matches, of which each document gives only a few. */
+function pickHits(matches: Match[], terms: readonly string[], limit: number): KbSearchHit[] {
   const { compare } = new Intl.Collator('zh-CN');
   const taken = new Map<string, number>();
-  return hits
+  return matches
     .sort((a, b) => b.score - a.score || compare(a.relPath, b.relPath))
     .filter(({ docId, docKind }) => {
       const before = taken.get(docId) ?? 0;
       taken.set(docId, before + 1);
       return before < MAX_HITS[docKind];
     })
-    .slice(0, limit);
+    .slice(0, limit)
+    .map((match) => toHit(match, terms));
 }
 
 const readChunks = (db: Db, ids: readonly number[]): ChunkRow[] =>
@@ -184,8 +174,8 @@ const readChunks = (db: Db, ids: readonly number[]): ChunkRow[] =>
     )
     .all(JSON.stringify(ids));
 
-function toHit(row: ChunkRow, terms: readonly string[], score: number): KbSearchHit {
-  const { id: _, chunkId, chapterTitle, text, searchText: __, tags, ...found } = row;
+function toHit(match: Match, terms: readonly string[]): KbSearchHit {
+  const { id: _, chunkId, chapterTitle, text, searchText: __, tags, score, ...found } = match;
   return {
     hitId: `kb:${chunkId}`,
     ...found,
@@ -196,39 +186,41 @@ function toHit(row: ChunkRow, terms: readonly string[], score: number): KbSearch
   };
 }
 
+/** The chunks of one kind that are searched. */
 interface SearchedChunks {
-  /** Undefined for chunks outside of what is searched. */
-  kindOf(id: number): KbDocKind | undefined;
-  count: Record<KbDocKind, number>;
+  count: number;
+  /** One byte for each chunk id: 1 for those that are searched. */
+  marks: Buffer;
 }
 
-/** The last answer for each database. To look up every match by itself would take seconds in a large index. */
-const lastChunks = new WeakMap<Db, { key: string; chunks: SearchedChunks }>();
+/** The condition that a chunk is searched. Its parameter is the marks. */
+const isMarked = (id: string) => `substr(?, ${id} + 1, 1) = x'01'`;
 
-function chunksToSearch(db: Db, filter: ReturnType<typeof filterOf>): SearchedChunks {
+/** The last answer for each database. To look up every match by itself would take seconds in a large index. */
+const lastChunks = new WeakMap<Db, { key: string; chunks: SearchedChunks[] }>();
+
+/** Notes before long works. A kind of which nothing is searched is left out. */
+function chunksToSearch(db: Db, filter: ReturnType<typeof filterOf>): SearchedChunks[] {
   const key = `${contentVersion(db)} ${JSON.stringify(filter)}`;
   const known = lastChunks.get(db);
   if (known?.key === key) return known.chunks;
   // Without a folder the index on mounts and kinds has everything.
-  const sql = filter.folder
-    ? `SELECT c.id FROM kb_docs d JOIN kb_chunks c ON c.doc_id = d.doc_id WHERE d.doc_kind = @wanted AND ${DOC_FILTER}`
-    : `SELECT id FROM kb_chunks WHERE mount_id IN (SELECT value FROM json_each(@mounts)) AND doc_kind = @wanted
-       AND (@kind IS NULL OR doc_kind = @kind) AND @folder IS NULL`;
-  const idsOf = (wanted: KbDocKind) =>
-    db
-      .prepare(sql)
-      .pluck()
-      .all({ ...filter, wanted }) as number[];
-  const [notes, longWorks] = [idsOf('note'), idsOf('long_work')];
-  const last = db.prepare('SELECT max(id) FROM kb_chunks').pluck().get() as number | null;
-  const kinds = new Uint8Array((last ?? 0) + 1);
-  for (const id of notes) kinds[id] = 1;
-  for (const id of longWorks) kinds[id] = 2;
-  const names = [undefined, 'note', 'long_work'] as const;
-  const chunks: SearchedChunks = {
-    kindOf: (id) => names[kinds[id] ?? 0],
-    count: { note: notes.length, long_work: longWorks.length },
-  };
-  lastChunks.set(db, { key, chunks });
-  return chunks;
+  const idsOf = db
+    .prepare<[object], number>(
+      filter.folder
+        ? `SELECT c.id FROM kb_docs d JOIN kb_chunks c ON c.doc_id = d.doc_id WHERE d.doc_kind = @wanted AND ${DOC_FILTER}`
+        : `SELECT id FROM kb_chunks WHERE mount_id IN (SELECT value FROM json_each(@mounts)) AND doc_kind = @wanted
+           AND (@kind IS NULL OR doc_kind = @kind) AND @folder IS NULL`,
+    )
+    .pluck();
+  const last = db.prepare<[], number | null>('SELECT max(id) FROM kb_chunks').pluck().get() ?? 0;
+  const chunks = ['note', 'long_work'].map((wanted) => {
+    const ids = idsOf.all({ ...filter, wanted });
+    const marks = Buffer.alloc(last + 1);
+    for (const id of ids) marks[id] = 1;
+    return { marks, count: ids.length };
+  });
+  const searched = chunks.filter(({ count }) => count > 0);
+  lastChunks.set(db, { key, chunks: searched });
+  return searched;
 }
