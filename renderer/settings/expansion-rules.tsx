@@ -38,7 +38,7 @@ export function ExpansionPromptRulesSection() {
           <span className="field-label">扩写默认模型</span>
           <ChannelTargetControls slot="expansion" />
         </div>
-        <div className="columns">
+        <div className="field-pairs">
           <div className="field">
             <span className="field-label">Alt+E 识别方式</span>
             <FlatSelect

@@ -170,7 +170,7 @@ function UpdateSources({ channelMode }: { channelMode: UpdateChannelMode }) {
           {isOpen ? '收起高级源配置' : '高级源配置'}
         </button>
       </header>
-      <div className="sources">
+      <div className="update-sources">
         <div className="field">
           <span className="field-label">下载通道模式</span>
           <FlatSelect

@@ -7,7 +7,7 @@ const SHOWN = 8;
 /** Passages of the reference shelf that a search has found. */
 export const ReferenceHits = ({ hits = [] }: { hits?: readonly ReferenceHit[] }) =>
   hits.slice(0, SHOWN).map((hit) => (
-    <section key={hit.hitId} className="hit">
+    <section key={hit.hitId} className="reference-hit">
       <header>
         <b>《{hit.workTitle}》</b>
         <span className="cut" title={hit.chapterTitle}>
