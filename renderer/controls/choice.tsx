@@ -1,5 +1,25 @@
 import './choices.css';
-import type { ReactNode } from 'react';
+import type { KeyboardEvent, ReactNode } from 'react';
+import { moveThrough } from './menu-keys';
+
+interface ChoiceGroupProps {
+  label: string;
+  className: string;
+  /** Each a `Choice`. */
+  children: ReactNode;
+}
+
+export const ChoiceGroup = ({ label, className, children }: ChoiceGroupProps) => (
+  <div className={className} role="radiogroup" aria-label={label} onKeyDown={chooseByArrows}>
+    {children}
+  </div>
+);
+
+/** Here the arrow keys choose at once, as in every radio group. */
+function chooseByArrows(event: KeyboardEvent): void {
+  moveThrough('[role=radio]', event);
+  if (event.isDefaultPrevented()) (document.activeElement as HTMLElement).click();
+}
 
 interface ChoiceProps {
   isChosen: boolean;
@@ -11,7 +31,7 @@ interface ChoiceProps {
   children: ReactNode;
 }
 
-/** One of several in a radio group. */
+/** One of several in a `ChoiceGroup`. */
 export const Choice = ({ isChosen, onChoose, title, className = '', themePreview, children }: ChoiceProps) => (
   // biome-ignore lint/a11y/useSemanticElements: it is drawn.
   <button
@@ -21,6 +41,7 @@ export const Choice = ({ isChosen, onChoose, title, className = '', themePreview
     title={title}
     data-theme-preview={themePreview}
     aria-checked={isChosen}
+    tabIndex={isChosen ? 0 : -1}
     onClick={onChoose}
   >
     {children}

@@ -23,6 +23,7 @@ export function SegmentedTabs<Id extends string>({ tabs, chosen, onChoose, ariaL
           role="tab"
           className="segment"
           aria-selected={id === chosen}
+          tabIndex={id === chosen ? 0 : -1}
           onClick={() => onChoose(id)}
         >
           {label}

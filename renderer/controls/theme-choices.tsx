@@ -1,13 +1,13 @@
 import { Check } from '#icon/Check';
 import { THEME_CATALOG } from '../state/themes';
 import { useWorkspaceStore } from '../state/workspace-store';
-import { Choice } from './choice';
+import { Choice, ChoiceGroup } from './choice';
 
 /** Chooses the theme of all windows. */
 export function ThemeChoices({ label, className = '' }: { label: string; className?: string }) {
   const theme = useWorkspaceStore((state) => state.theme);
   return (
-    <div className={`themes ${className}`} role="radiogroup" aria-label={label}>
+    <ChoiceGroup label={label} className={`themes ${className}`}>
       {THEME_CATALOG.map(({ id, label: name }) => (
         <Choice
           key={id}
@@ -20,6 +20,6 @@ export function ThemeChoices({ label, className = '' }: { label: string; classNa
           {id === theme && <Check className="icon" weight="bold" />}
         </Choice>
       ))}
-    </div>
+    </ChoiceGroup>
   );
 }

@@ -2,7 +2,7 @@ import './rows.css';
 import { type ReactNode, useId } from 'react';
 import { Minus } from '#icon/Minus';
 import { Plus } from '#icon/Plus';
-import { Choice } from '../controls/choice';
+import { Choice, ChoiceGroup } from '../controls/choice';
 import { IconButton } from '../controls/icon-button';
 import { Slider } from '../controls/slider';
 import { SwitchToggle } from '../controls/switches';
@@ -59,7 +59,7 @@ interface ChoicesProps<Value extends string> {
 }
 
 const Choices = <Value extends string>({ label, options, order, chosen, ...props }: ChoicesProps<Value>) => (
-  <div className={`themes ${props.className ?? 'is-wide'}`} role="radiogroup" aria-label={label}>
+  <ChoiceGroup label={label} className={`themes ${props.className ?? 'is-wide'}`}>
     {order.map((value) => {
       const { label: text, desc = '' } = options[value];
       return (
@@ -74,7 +74,7 @@ const Choices = <Value extends string>({ label, options, order, chosen, ...props
         </Choice>
       );
     })}
-  </div>
+  </ChoiceGroup>
 );
 
 const COMFORTS: EditorComfort[] = ['compact', 'standard', 'relaxed'];

@@ -87,6 +87,7 @@ export function SettingsModal() {
             role="tab"
             className="tab"
             aria-selected={id === activeTab}
+            tabIndex={id === activeTab ? 0 : -1}
             data-autofocus={id === activeTab || undefined}
             onClick={() => setActiveTab(id)}
           >

@@ -5,7 +5,7 @@
 export function showForm(form: HTMLFormElement) {
   const page = form.closest('.settings-page');
   const opener = document.activeElement;
-  form.querySelector<HTMLElement>('input:enabled')?.focus({ preventScroll: true });
+  form.querySelector<HTMLElement>(':is(input, [role=combobox]):enabled')?.focus({ preventScroll: true });
   form.scrollIntoView({ block: 'start' });
   return () => {
     requestAnimationFrame(() => {

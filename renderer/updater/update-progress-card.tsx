@@ -31,7 +31,7 @@ export function UpdateProgressCard({ source, currentVersion }: { source: string;
           <h3 className="section-title">软件版本与自动更新</h3>
           <p className="section-note">
             每次发布新版本后，点击检查更新即可按所选加速策略拉取清单并在校验通过后完成升级。
-            {checked && `（上次检查：${checked}）`}
+            {checked && <span>（上次检查：{checked}）</span>}
           </p>
         </div>
         <button

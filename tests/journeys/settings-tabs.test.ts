@@ -33,7 +33,8 @@ test('a theme is there at once, and every tab can be read by everybody', async (
   await openTab('外观与通用');
   await dialog.getByRole('radio', { name: '暗夜岫檀铃' }).click();
   await expect.poll(() => page.evaluate(() => document.documentElement.dataset.theme)).toBe('dark');
-  await dialog.getByRole('radio', { name: '岫檀铃蓝' }).click();
+  await page.keyboard.press('ArrowRight');
+  await dialog.getByRole('radio', { name: '岫檀铃蓝', checked: true }).waitFor();
   for (const [tab, text] of Object.entries({
     外观与通用: '软件主题色卡',
     'AI 引擎': '默认模型分配',
@@ -73,6 +74,14 @@ test('the paper follows its settings, and a goal may be typed digit by digit', a
 test('a tool of the writer’s own is added, and refused under the name of a known one', async () => {
   await openTab('AI 引擎');
   await dialog.getByRole('button', { name: '添加工具' }).click();
+  // The form's buttons lie over its lower end, but never over the field that one types in.
+  const last = dialog.getByLabel('备注（选填）');
+  await last.focus();
+  const isInSight = (field: Element) => {
+    const { left, bottom } = field.getBoundingClientRect();
+    return document.elementFromPoint(left + 9, bottom - 9) === field;
+  };
+  await expect.poll(() => last.evaluate(isInSight)).toBe(true);
   const fill = (label: string, text: string) => dialog.getByLabel(label).fill(text);
   await fill('标识 ID', 'codex');
   await fill('显示名称', '灯下校对');

@@ -1,4 +1,4 @@
-import { Choice } from '../../controls/choice';
+import { Choice, ChoiceGroup } from '../../controls/choice';
 import { ThemeChoices } from '../../controls/theme-choices';
 import { type EditorGridLines, useEditorPrefsStore } from '../../state/editor-prefs';
 
@@ -16,7 +16,7 @@ export function BackgroundPanel() {
       <h3>稿纸主题配色</h3>
       <ThemeChoices label="稿纸主题配色" />
       <h3 className="is-next">背景网格线</h3>
-      <div className="rulings" role="radiogroup" aria-label="背景网格线">
+      <ChoiceGroup label="背景网格线" className="rulings">
         {GRID_LINE_OPTIONS.map(({ mode, label }) => (
           <Choice
             key={mode}
@@ -28,7 +28,7 @@ export function BackgroundPanel() {
             {label}
           </Choice>
         ))}
-      </div>
+      </ChoiceGroup>
     </>
   );
 }

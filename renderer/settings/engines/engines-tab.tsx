@@ -1,3 +1,4 @@
+import '../rows.css';
 import { useState } from 'react';
 import { ArrowsClockwise } from '#icon/ArrowsClockwise';
 import { PencilSimple } from '#icon/PencilSimple';
@@ -55,12 +56,12 @@ function DefaultModels() {
           <p className="section-note">为创作助手与正文扩写分别设置默认使用的接口、模型与思考强度。</p>
         </div>
       </header>
-      {(['assistant', 'expansion'] as const).map((slot) => (
-        <div key={slot} className="field">
-          <span className="field-label">{slot === 'assistant' ? '创作助手' : '正文扩写'}</span>
-          <ChannelTargetControls slot={slot} />
-        </div>
-      ))}
+      <div className="lines">
+        <span className="is-low">创作助手</span>
+        <ChannelTargetControls slot="assistant" />
+        <span className="is-low">正文扩写</span>
+        <ChannelTargetControls slot="expansion" />
+      </div>
       <p className={`banner ${isWarning ? 'is-warning' : 'is-success'} engine-safety`}>
         {isWarning ? <ShieldWarning className="icon" /> : <ShieldCheck className="icon" />}
         <span>

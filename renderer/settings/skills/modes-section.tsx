@@ -7,7 +7,6 @@ import { Trash } from '#icon/Trash';
 import { WarningCircle } from '#icon/WarningCircle';
 import type { ModeSpec, SaveModePayload } from '#shared/records/assistant';
 import { AssistantModeIconGlyph } from '../../assistant/mode-icons';
-import { IconButton } from '../../controls/icon-button';
 import { useSettingsStore } from '../../state/settings-store';
 import { Unread } from '../unread';
 import { ModeEditor } from './mode-editor';
@@ -140,23 +139,22 @@ function ChangeButtons({ mode, isConfirming, onConfirm, onReset, onDelete }: Cha
       </button>
     );
   }
-  if (!isConfirming) {
-    return (
-      <IconButton
-        icon={Trash}
-        title="删除此自定义模式"
-        aria-label={`删除 ${mode.name}`}
-        onClick={() => onConfirm(mode.id)}
-      />
-    );
-  }
   return (
     <>
-      <button type="button" className="tool is-danger" onClick={onDelete}>
-        确认删除
-      </button>
-      <button type="button" className="tool" onClick={() => onConfirm(null)}>
-        取消
+      {isConfirming && (
+        <button type="button" className="tool is-danger" onClick={onDelete}>
+          确认删除
+        </button>
+      )}
+      {/* One button, so that it keeps the focus, and a second Enter deletes nothing. */}
+      <button
+        type="button"
+        className="tool"
+        title={isConfirming ? undefined : '删除此自定义模式'}
+        aria-label={isConfirming ? undefined : `删除 ${mode.name}`}
+        onClick={() => onConfirm(isConfirming ? null : mode.id)}
+      >
+        {isConfirming ? '取消' : <Trash className="icon" />}
       </button>
     </>
   );
