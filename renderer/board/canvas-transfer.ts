@@ -1,6 +1,7 @@
-import type { DragEvent, MouseEvent } from 'react';
+import type { ClipboardEvent, DragEvent, MouseEvent } from 'react';
 import { OUTLINE_DIR_NAME } from '#shared/book-folder';
 import { stripDocExtension } from '#shared/document-file';
+import type { BoardPosition, CardPlacement } from '#shared/records/board';
 import { isPlainObject } from '#shared/values';
 import { FILE_DND_MIME, type FileDragPayload } from '../books/tree/file-drag';
 import { useBoardStore } from '../state/board-store';
@@ -11,6 +12,7 @@ import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { isSameLoadedBookRoot, shownPage, useStorylineCanvasState } from './canvas-state';
 import { announce, createCardAt, placeExistingCardAt } from './card-actions';
 import { extractDocSummarySnippet } from './doc-summary';
+import { centreOf, STICKY_CARD_SIZE } from './geometry';
 import { cardsOfOutline, layOutOutline } from './outline-import';
 import {
   buildExportedStorylineCard,
@@ -45,7 +47,30 @@ export function handleDrop(event: DragEvent): void {
   event.preventDefault();
   const point = onBoard(event);
   if (file && !card) return void dropFile(readPayload(file), point);
-  const { cardId, id } = readPayload(card) as { cardId?: string; id?: string };
+  placeCard(card, point);
+}
+
+/** Places a card that was copied in the card box in the middle of the view, or below what lies there. */
+export function handlePaste(event: ClipboardEvent): void {
+  const card = event.clipboardData.getData(CARD_DND_MIME);
+  const page = shownPage();
+  if (!card || !page || (event.target as Element).matches('input, textarea')) return;
+  event.preventDefault();
+  const view = event.currentTarget.querySelector('.canvas')!.getBoundingClientRect();
+  const middle = { x: view.left + view.width / 2, y: view.top + view.height / 2 };
+  const { x, y } = canvas.getState().flow!.screenToFlowPosition(middle);
+  const { width, height } = STICKY_CARD_SIZE;
+  const point = { x: x - width / 2, y: y - height / 2 };
+  const isTaken = (placement: CardPlacement) => {
+    const other = centreOf(placement);
+    return Math.abs(other.x - x) < width && Math.abs(other.y - point.y - height / 2) < height;
+  };
+  while (page.placements.some(isTaken)) point.y += 24;
+  placeCard(card, point);
+}
+
+function placeCard(payload: string, point: BoardPosition): void {
+  const { cardId, id } = readPayload(payload) as { cardId?: string; id?: string };
   const known = useCardStore.getState().cards.find((each) => each.id === (cardId ?? id));
   if (known) placeExistingCardAt(known.id, point);
 }

@@ -126,6 +126,10 @@ interface PageTabProps {
 }
 
 function PageTab({ name, isShown, onSelect, onRename, onRemove }: PageTabProps) {
+  const tab = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isShown) tab.current!.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [isShown]);
   const pressed = (event: KeyboardEvent) => {
     const act = { Enter: onSelect, ' ': onSelect, F2: () => onRename(true), Delete: onRemove }[event.key];
     if (!act) return;
@@ -134,6 +138,7 @@ function PageTab({ name, isShown, onSelect, onRename, onRemove }: PageTabProps) 
   };
   return (
     <div
+      ref={tab}
       className="page-tab"
       role="tab"
       aria-selected={isShown}
@@ -167,7 +172,11 @@ function PageTab({ name, isShown, onSelect, onRename, onRemove }: PageTabProps) 
 /** Closes with the old name when Escape is pressed, otherwise with what was written. */
 function NameField({ name, onClose }: { name: string; onClose: (written: string) => void }) {
   const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.select(), []);
+  useEffect(() => {
+    // Selecting the name alone would leave the field out of sight behind many tabs.
+    field.current!.focus();
+    field.current!.select();
+  }, []);
   const pressed = (event: KeyboardEvent) => {
     event.stopPropagation();
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;

@@ -36,7 +36,7 @@ import {
 import { deselectByKey, openByKey } from './canvas-keys';
 import { FIT_VIEW_OPTIONS, fitStoryView, type StoryNode, useStorylineCanvasState } from './canvas-state';
 import { StoryCanvasToolbar } from './canvas-toolbar';
-import { handleDragOver, handleDrop, handlePaneDoubleClick } from './canvas-transfer';
+import { handleDragOver, handleDrop, handlePaneDoubleClick, handlePaste } from './canvas-transfer';
 import { buildStoryFlowGraph, isSame, mergeSyncedStoryFlowEdges, mergeSyncedStoryFlowNodes } from './flow-graph';
 import { useFocusRequests } from './focus-requests';
 import { handleNodeDrag, handleNodeDragStart, handleNodeDragStop } from './frame-drag';
@@ -62,7 +62,7 @@ export function StorylineCanvas({ page, activeRelPath, isPopout, isMaximized }: 
   // On an empty page the view would otherwise jump to the first card, which is being written by then.
   const [hadItems] = useState(page.placements.length + page.frames.length > 0);
   return (
-    <div className="story-canvas" tabIndex={-1}>
+    <div className="story-canvas" tabIndex={-1} onPaste={handlePaste}>
       <StoryCanvasToolbar page={page} />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the toolbar does the same for the keyboard. */}
       <div

@@ -98,6 +98,14 @@ export class EntityGraphView {
     this.#redraw();
   }
 
+  /** Opens the note that the search names, or else the first that it finds. */
+  openFound(): void {
+    const { query } = this.#look;
+    const found = query ? this.#nodes.filter(({ words }) => words.includes(query)) : [];
+    const node = found.find(({ title }) => title.toLowerCase() === query) ?? found[0];
+    if (node) this.listeners.onClick(node);
+  }
+
   followTheme(): void {
     this.#look = { ...this.#look, palette: getThemePalette() };
     this.#kit.backgroundColor(this.#look.palette.bgCanvas);

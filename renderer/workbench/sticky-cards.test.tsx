@@ -120,9 +120,17 @@ test('a card that was deleted meanwhile is not made anew', async () => {
 });
 
 test('a colour is saved at once, and shows when it is stored', async () => {
-  act(() => field('颜色 blue').click());
+  act(() => field('颜色 浅蓝').click());
   expect(saves()).toMatchObject([{ color: 'blue', title: '潮汐表', content: '初三' }]);
-  expect(field('颜色 yellow').checked).toBe(true);
+  expect(field('颜色 暖黄').checked).toBe(true);
   await answer(card({ color: 'blue' }));
-  expect(field('颜色 blue').checked).toBe(true);
+  expect(field('颜色 浅蓝').checked).toBe(true);
+});
+
+test('the arrow keys move a note', () => {
+  const { x, y } = store().floatingPositions['1']!;
+  for (const key of ['ArrowLeft', 'ArrowDown', 'a']) {
+    act(() => void field('移动便签').dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true })));
+  }
+  expect(store().floatingPositions['1']).toEqual({ x: x - 16, y: y + 16 });
 });

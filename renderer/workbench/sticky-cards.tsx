@@ -1,10 +1,19 @@
 import './sticky-note.css';
-import { type CSSProperties, type PointerEvent, useEffect, useReducer, useRef, useState } from 'react';
+import {
+  type CSSProperties,
+  type KeyboardEvent,
+  type PointerEvent,
+  useEffect,
+  useReducer,
+  useRef,
+  useState,
+} from 'react';
 import { CaretDown } from '#icon/CaretDown';
 import { CaretUp } from '#icon/CaretUp';
 import { DotsSixVertical } from '#icon/DotsSixVertical';
 import { PushPinSlash } from '#icon/PushPinSlash';
 import type { BookCard, BookCardColor } from '#shared/records/cards';
+import { COLOR_LABELS } from '../cards/card-colors';
 import { ColorDots } from '../controls/color-dots';
 import { followDrag } from '../controls/drag';
 import { IconButton } from '../controls/icon-button';
@@ -72,6 +81,14 @@ async function saveNote(bookId: string | null, bookRoot: string | null, id: stri
   return saved.ok;
 }
 
+/** How far the arrow keys move a note, to the right and down. */
+const STEPS: Record<string, [number, number]> = {
+  ArrowRight: [16, 0],
+  ArrowLeft: [-16, 0],
+  ArrowDown: [0, 16],
+  ArrowUp: [0, -16],
+};
+
 interface FloatingStickyCardItemProps {
   card: BookCard;
   position: FloatingPosition;
@@ -86,8 +103,14 @@ export function FloatingStickyCardItem({ card, position, onMove, onUnpin, onUpse
   const { title, content, failed, type, save } = useSavedText(card, onUpsert);
   const { x, y } = clampFloatingPosition(position);
   const startDrag = (event: PointerEvent) => {
-    if (event.button !== 0 || (event.target as Element).closest('button, input')) return;
+    if (event.button !== 0 || (event.target as Element).closest('button:not(.note-grip), input')) return;
     followDrag(event, (right, down) => onMove(card.id, { x: x + right, y: y + down }));
+  };
+  const moveByKey = (event: KeyboardEvent) => {
+    const step = STEPS[event.key];
+    if (!step) return;
+    event.preventDefault();
+    onMove(card.id, { x: x + step[0], y: y + step[1] });
   };
   const Fold = collapsed ? CaretDown : CaretUp;
   const foldLabel = collapsed ? '展开便签' : '折叠便签';
@@ -100,7 +123,14 @@ export function FloatingStickyCardItem({ card, position, onMove, onUnpin, onUpse
       onBlur={() => save()}
     >
       <header className="note-head" title="按住拖动便签位置" onPointerDown={startDrag}>
-        <DotsSixVertical className="icon" />
+        <IconButton
+          className="note-grip"
+          icon={DotsSixVertical}
+          title="按住拖动便签位置"
+          aria-label="移动便签"
+          aria-description="用方向键移动"
+          onKeyDown={moveByKey}
+        />
         <input
           value={title}
           placeholder="便签标题…"
@@ -129,7 +159,12 @@ export function FloatingStickyCardItem({ card, position, onMove, onUnpin, onUpse
             onChange={(event) => type({ content: event.target.value })}
           />
           <footer className="note-foot">
-            <ColorDots label="切换便签颜色" value={card.color} onPick={save} nameOf={(color) => `颜色 ${color}`} />
+            <ColorDots
+              label="切换便签颜色"
+              value={card.color}
+              onPick={save}
+              nameOf={(color) => `颜色 ${COLOR_LABELS[color]}`}
+            />
             {failed ? <b role="alert">未能保存</b> : '自动同步'}
           </footer>
         </>

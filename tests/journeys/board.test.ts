@@ -169,7 +169,13 @@ test('documents of the book and cards of the box are dropped on the board', asyn
   await button('卡片').last().click();
   await main.locator('.card-box .card', { hasText: '归来' }).hover({ position: { x: 40, y: 50 } });
   await drop(420, 500);
-  await stored(() => shown().placements.filter(({ cardId }) => cardId === card('归来')!.id).length).toBe(2);
+  const placed = () => shown().placements.filter(({ cardId }) => cardId === card('归来')!.id).length;
+  await stored(placed).toBe(2);
+
+  // The keys copy it there.
+  await main.locator('.card-box .card', { hasText: '归来' }).getByLabel('展开编辑卡片').press('Control+c');
+  await note('借火').press('Control+v');
+  await stored(placed).toBe(3);
 });
 
 test('the outline becomes a row of cards below everything, and a page becomes a card', async () => {

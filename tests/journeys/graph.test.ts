@@ -53,7 +53,14 @@ test('a note under the pointer is described, and opens when it is pressed', asyn
   await main.getByRole('tab', { name: '人物与设定关系图谱' }).click();
   await main.locator('.graph-stage').waitFor();
   await main.locator('.graph-card').waitFor({ state: 'detached' });
+
+  // The keys open it, too.
+  await search().fill('温');
+  await search().press('Enter');
+  await main.locator('.cm-content:focus', { hasText: '守灯塔的老人' }).waitFor();
 });
+
+const search = () => main.getByLabel('过滤角色 / 设定');
 
 /** How often the graph looks in ten frames what is under the pointer. */
 const looks = () =>
@@ -80,9 +87,9 @@ test('the graph of hundreds of notes lets the writer search while it settles', a
   }
   await main.getByTitle('打开人物与设定关系图谱').click();
   await main.getByTitle('重新扫描人物与设定').click();
-  const search = main.getByLabel('过滤角色 / 设定');
+  await search().clear();
   const began = Date.now();
-  await search.pressSequentially('渔民12');
-  expect(await search.inputValue()).toBe('渔民12');
+  await search().pressSequentially('渔民12');
+  expect(await search().inputValue()).toBe('渔民12');
   expect(Date.now() - began).toBeLessThan(5000);
 });
