@@ -88,7 +88,10 @@ test('a passage appears in the place of its prompt, is changed and kept, and the
   await page.keyboard.press('Control+s');
   await expect.poll(() => program.read(CHAPTER)).toBe(`${TEXT}鸡叫了。`);
 
-  await button('原位微调').click();
+  // The keys leave the text as they always do, and find the buttons for the draft.
+  for (const key of ['Escape', 'Tab', 'Tab']) await page.keyboard.press(key);
+  expect(await isFocused(button('原位微调'))).toBe(true);
+  await page.keyboard.press('Enter');
   const box = page.getByLabel('微调 AI 扩写预览正文');
   await expect.poll(() => isFocused(box)).toBe(true);
   await page.keyboard.type('他没有回头。');
@@ -118,6 +121,9 @@ test('the writer shapes a passage in the dialog, and throws it away', async () =
   await page.locator('.cm-content').press('F2');
   await page.keyboard.press('Alt+Shift+E');
   await page.getByTitle('沈砚.md（').waitFor();
+  await button('添加设定').click();
+  await page.getByLabel('检索设定卡标题或路径').press('Escape');
+  expect(await isFocused(button('添加设定'))).toBe(true);
   await page.getByLabel('补充要求').fill('只写刀');
   expect(await seriousFaults(page)).toEqual([]);
   model.script.push({ text: '刀。' });

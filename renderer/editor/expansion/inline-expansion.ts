@@ -259,6 +259,8 @@ export class InlineExpansion implements InlinePreviewCallbacks {
       return;
     }
     this.#cancelRequest();
+    // The button that was pressed goes away.
+    view.focus();
     this.#change({ target, previousDraftText: goodDraft(session) });
     void this.#generate(view, this.#state.session!);
   };
@@ -294,6 +296,8 @@ export class InlineExpansion implements InlinePreviewCallbacks {
     else if (session?.status === 'error' || session?.escArmed) this.discard();
     else if (session) {
       this.#change({ escArmed: true });
+      // After Escape the Tab key leaves the text, as it does without a draft. It finds the buttons for the draft.
+      this.pane().view?.setTabFocusMode(ESC_PAUSE_MS);
       this.#escTimer = setTimeout(() => this.#disarm(), ESC_PAUSE_MS);
     }
   };

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { CaretDown } from '#icon/CaretDown';
 import { CaretRight } from '#icon/CaretRight';
 import { Check } from '#icon/Check';
@@ -25,7 +26,15 @@ export function ExpansionKbSection({ bookKey, cards, onChange, onOpenSettings }:
   const without = (docId: string) => cards.filter((card) => card.docId !== docId);
   return (
     <section className="materials">
-      <button type="button" className="fold" aria-expanded={open} onClick={() => setOpen(!open)}>
+      <button
+        type="button"
+        className="fold"
+        aria-expanded={open}
+        onClick={({ currentTarget }) => {
+          flushSync(() => setOpen(!open));
+          currentTarget.parentElement!.scrollIntoView({ block: 'nearest' });
+        }}
+      >
         <Caret className="icon" weight="bold" />
         附加知识库写作技巧/文风卡（可选，最多 3 张）
         {cards.length > 0 && (

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type KeyboardEvent, useRef, useState } from 'react';
 import { Check } from '#icon/Check';
 import { Plus } from '#icon/Plus';
 import { type ExpansionMaterial, KIND_LABEL } from '#shared/records/expansion';
@@ -31,7 +31,13 @@ export function ExpansionMaterialsSection({ book, useMaterials, materials, ...pr
   const [pickerOpen, setPickerOpen] = useState(false);
   const [all, setAll] = useState<readonly ExpansionMaterial[]>([]);
   const [loading, setLoading] = useState(false);
+  const opener = useRef<HTMLButtonElement>(null);
   const selected = materials?.filter((material) => material.selected).length ?? 0;
+
+  function closePicker(): void {
+    setPickerOpen(false);
+    opener.current?.focus();
+  }
 
   async function togglePicker(): Promise<void> {
     setPickerOpen(!pickerOpen);
@@ -52,7 +58,13 @@ export function ExpansionMaterialsSection({ book, useMaterials, materials, ...pr
           onChange={props.onUseMaterialsChange}
         />
         {useMaterials && (
-          <button type="button" className="tool is-accent" aria-expanded={pickerOpen} onClick={togglePicker}>
+          <button
+            ref={opener}
+            type="button"
+            className="tool is-accent"
+            aria-expanded={pickerOpen}
+            onClick={togglePicker}
+          >
             <Plus className="icon" />
             添加设定
           </button>
@@ -64,8 +76,9 @@ export function ExpansionMaterialsSection({ book, useMaterials, materials, ...pr
           materials={all.filter(({ path }) => !materials?.some((known) => known.path === path))}
           onPick={(material) => {
             props.onAddMaterial({ ...material, matchedBy: 'manual', selected: true });
-            setPickerOpen(false);
+            closePicker();
           }}
+          onClose={closePicker}
         />
       )}
       {useMaterials && !materials && <p className="field-note">正在打分匹配关联设定笔记…</p>}
@@ -102,16 +115,26 @@ interface PickerProps {
   loading: boolean;
   materials: readonly ExpansionMaterial[];
   onPick(material: ExpansionMaterial): void;
+  onClose(): void;
 }
 
-function Picker({ loading, materials, onPick }: PickerProps) {
+function Picker({ loading, materials, onPick, onClose }: PickerProps) {
   const [query, setQuery] = useState('');
   const sought = query.trim().toLowerCase();
   const found = materials
     .filter(({ title, name, path }) => [title, name, path].some((text) => text.toLowerCase().includes(sought)))
     .slice(0, MAX_CANDIDATES);
+
+  /** Otherwise the whole dialog would close, with what was typed in it. */
+  function closeByEscape(event: KeyboardEvent): void {
+    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    onClose();
+  }
+
   return (
-    <div className="picker" ref={scrollTo}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it listens to the keys of what is inside.
+    <div className="picker" ref={scrollTo} onKeyDown={closeByEscape}>
       <SearchField
         value={query}
         placeholder="检索设定卡标题或路径…"
