@@ -50,7 +50,8 @@ function Banners() {
       {error && (
         <p className="banner is-error" role="alert">
           <WarningCircle className="icon" />
-          <span className="cut" title={error}>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled with the keyboard. */}
+          <span className="cut" title={error} tabIndex={0}>
             {error}
           </span>
           {/* A connection that lacks its key or model says where to give them. */}

@@ -1,5 +1,6 @@
 import './channel-target-controls.css';
-import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useShallow } from 'zustand/react/shallow';
 import { ArrowsClockwise } from '#icon/ArrowsClockwise';
 import { Check } from '#icon/Check';
@@ -26,6 +27,7 @@ export function ChannelTargetControls({ slot, compact = false, disabled = false 
   const channels = useSettingsStore(useShallow(({ apiConnections, clis }) => ({ apiConnections, clis })));
   const probingCliIds = useSettingsStore((state) => state.probingCliIds);
   const [customDraft, setCustomDraft] = useState<string | null>(null);
+  const controls = useRef<HTMLDivElement>(null);
   useEffect(() => void useSettingsStore.getState().ensureChannelsLoaded(), []);
 
   const choice = channelChoice(slot, { settings, ...channels });
@@ -45,15 +47,21 @@ export function ChannelTargetControls({ slot, compact = false, disabled = false 
     setCustomDraft(null);
     if (target) void useSettingsStore.getState().setChannelTarget(slot, target);
   };
+  /** The list of models comes back, and takes the focus from the field that goes away. */
+  const closeCustom = () => {
+    flushSync(() => setCustomDraft(null));
+    controls.current!.querySelector<HTMLElement>(`[aria-label="${name}模型"]`)!.focus();
+  };
 
   return (
-    <div className={`targets ${compact ? 'is-compact' : ''}`}>
+    <div ref={controls} className={`targets ${compact ? 'is-compact' : ''}`}>
       {cell(
         '渠道',
         <FlatSelect
           ariaLabel={`${name}渠道`}
           value={choice.channel}
           groups={choice.channels}
+          className={choice.isUnconfigured ? 'is-missing' : ''}
           compact={compact}
           disabled={disabled}
           onChange={(value) => save(choice.withChannel(value))}
@@ -66,8 +74,11 @@ export function ChannelTargetControls({ slot, compact = false, disabled = false 
             draft={customDraft}
             compact={compact}
             onChange={setCustomDraft}
-            onCommit={() => save(choice.withModel(customDraft))}
-            onCancel={() => setCustomDraft(null)}
+            onCommit={() => {
+              closeCustom();
+              save(choice.withModel(customDraft));
+            }}
+            onCancel={closeCustom}
           />
         ) : (
           <div className="target-model">

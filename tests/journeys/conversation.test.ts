@@ -91,7 +91,12 @@ test('a stopped answer keeps what was written, and the next one comes from anoth
   await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('消息');
   await button('关闭助手错误提示').click();
 
-  await page.getByRole('combobox', { name: '助手模型' }).click();
+  const models = page.getByRole('combobox', { name: '助手模型' });
+  await models.click();
+  await page.getByRole('option', { name: '手动输入模型…' }).click();
+  await page.getByLabel('输入模型 ID').press('Escape');
+  // The list has the focus again.
+  await page.keyboard.press('Enter');
   await page.getByRole('option', { name: 'stub-small' }).click();
   await page.getByText(/^已切换至 .*stub-small.* · 发送消息将自动交接前序上下文$/).waitFor();
   await shot('handoff');
