@@ -5,6 +5,7 @@ import { Check } from '#icon/Check';
 import { SlidersHorizontal } from '#icon/SlidersHorizontal';
 import type { ModeSpec } from '#shared/records/assistant';
 import { useDismissal } from '../../controls/dismissal';
+import { useTabOrder } from '../../controls/tab-order';
 import { useAssistantStore } from '../../state/assistant-store';
 import { useSettingsStore } from '../../state/settings-store';
 import { AssistantModeIconGlyph } from '../mode-icons';
@@ -32,6 +33,7 @@ export function AssistantModeSelector({ bookKey }: { bookKey: string | null }) {
       if (by === 'escape') requestAnimationFrame(() => pill.current?.focus());
     },
   );
+  useTabOrder(isOpen, () => pill.current, menu);
   useArrowKeys(isOpen, () => [...(menu.current?.querySelectorAll<HTMLElement>('[role=option]') ?? [])]);
 
   function handleSelectMode(modeId: string): void {

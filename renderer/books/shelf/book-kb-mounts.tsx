@@ -9,6 +9,7 @@ import { useDismissal } from '../../controls/dismissal';
 import { FieldError } from '../../controls/error-note';
 import { ModalShell } from '../../controls/modal-shell';
 import { MinimalCheck } from '../../controls/switches';
+import { useTabOrder } from '../../controls/tab-order';
 import { useSettingsStore } from '../../state/settings-store';
 import { countActive, type KnowledgeSummary, useBookKnowledge } from './book-knowledge';
 import { knowledgePosition } from './knowledge-position';
@@ -140,6 +141,7 @@ function Popover({
       if (by === 'escape') requestAnimationFrame(() => anchorEl?.focus());
     },
   );
+  useTabOrder(true, () => anchorEl, element);
 
   return createPortal(
     <div

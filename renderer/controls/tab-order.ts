@@ -1,0 +1,34 @@
+import { type RefObject, useEffect, useEffectEvent } from 'react';
+
+const STOPS = ':is(button, input, textarea):enabled:not([tabindex="-1"])';
+
+/**
+ * The Tab key goes from the opener of a floating panel into the panel, and from there to what follows the opener. By
+ * itself it would find the panel only at the end of the page.
+ */
+export function useTabOrder(
+  isOpen: boolean,
+  opener: () => HTMLElement | null | undefined,
+  panel: RefObject<HTMLElement | null>,
+): void {
+  const pressed = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Tab') return;
+    const stops = panel.current?.querySelectorAll<HTMLElement>(STOPS) ?? [];
+    const [first, last] = [stops[0], stops[stops.length - 1]];
+    const { activeElement } = document;
+    const next = event.shiftKey ? activeElement === first && opener() : activeElement === opener() && first;
+    if (next) {
+      event.preventDefault();
+      next.focus();
+    } else if (!event.shiftKey && activeElement === last) {
+      // The browser goes on from there.
+      opener()?.focus();
+    }
+  });
+  useEffect(() => {
+    if (!isOpen) return;
+    const listener = (event: KeyboardEvent) => pressed(event);
+    window.addEventListener('keydown', listener, true);
+    return () => window.removeEventListener('keydown', listener, true);
+  }, [isOpen]);
+}
