@@ -81,5 +81,7 @@ const markup = HighlightStyle.define([
   { tag: tags.monospace, fontFamily: 'var(--font-mono)', fontSize: '0.9em' },
   { tag: tags.quote, color: 'var(--editor-quote)' },
   { tag: tags.link, color: 'var(--accent-text)' },
+  // The words before a long address would be pulled apart to fill their line.
+  { tag: tags.url, wordBreak: 'break-all' },
   { tag: [tags.meta, tags.processingInstruction], color: 'var(--text-muted)' },
 ]);

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { seriousFaults } from './accessibility';
 import { Program } from './harness';
@@ -71,6 +71,22 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
   await caret();
   await page.keyboard.press('Escape');
   await button('书架').waitFor();
+});
+
+test('the Tab key goes through the panel of a button before what follows the button', async () => {
+  const isFocused = (control: Locator) => control.and(page.locator(':focus')).waitFor();
+  await button('字体').focus();
+  await page.keyboard.press('Enter');
+  await page.getByRole('dialog', { name: '排版字体设置' }).waitFor();
+  await page.keyboard.press('Tab');
+  await isFocused(page.getByRole('combobox', { name: '选择正文字体' }));
+  await page.keyboard.press('Shift+Tab');
+  await isFocused(button('字体'));
+  await page.getByLabel('首行缩进（两字符）').focus();
+  await page.keyboard.press('Tab');
+  await isFocused(button('背景'));
+  await page.keyboard.press('Escape');
+  await isFocused(button('字体'));
 });
 
 test('the left sidebar is dragged, dragged shut, and brought back from its edge', async () => {
