@@ -25,10 +25,19 @@ export function BoardDrawerPanel({ snapshot, activeBook: book, activePageId, ...
   if (loading || (!isLoaded && !error)) return <Loading>{`正在读取《${book.title}》的白板…`}</Loading>;
   if (!isLoaded) {
     return (
-      <p className="state" role="alert">
+      <div className="state" role="alert">
         <Warning className="icon" />
         {error || '未能加载当前作品的白板数据'}
-      </p>
+        <div>
+          <button
+            type="button"
+            className="button"
+            onClick={() => void useBoardStore.getState().loadBoard(book.id, book.bookRoot)}
+          >
+            重试
+          </button>
+        </div>
+      </div>
     );
   }
   const pageWith = (wanted?: string) => board.pages.find(({ id }) => id === wanted);

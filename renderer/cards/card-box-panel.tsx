@@ -31,7 +31,7 @@ export function CardBoxPanel() {
   return (
     <section className="card-box" aria-label="随书卡片盒">
       {book ? (
-        <CardBox />
+        <CardBox onReread={() => void useCardStore.getState().loadCards(book.id, book.bookRoot)} />
       ) : (
         <div className="state">
           <Cards className="icon" />
@@ -43,7 +43,7 @@ export function CardBoxPanel() {
   );
 }
 
-function CardBox() {
+function CardBox({ onReread }: { onReread: () => void }) {
   const cards = useCardStore((state) => state.cards);
   const floatingCardIds = useCardStore((state) => state.floatingCardIds);
   const loading = useCardStore((state) => state.loading);
@@ -111,7 +111,7 @@ function CardBox() {
         />
       </div>
       {isComposing && <CardBoxComposer opener={newCard} />}
-      <ErrorNote>{error}</ErrorNote>
+      <ErrorNote onReread={cards.length === 0 ? onReread : undefined}>{error}</ErrorNote>
       {shown.length > 0 && (
         <CardList cards={shown}>
           {(card) => (

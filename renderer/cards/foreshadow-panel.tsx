@@ -37,6 +37,7 @@ export function ForeshadowSidebarPanel() {
   const itemsOf = (status: ForeshadowStatus) =>
     items.filter((item) => (item.status === 'resolved') === (status === 'resolved'));
   const list = itemsOf(shown);
+  const reread = () => void useForeshadowStore.getState().loadForeshadows(book.id, book.bookRoot);
   const { empty } = LISTS.find(({ status }) => status === shown)!;
   return (
     <>
@@ -46,7 +47,7 @@ export function ForeshadowSidebarPanel() {
         onChoose={setShown}
         ariaLabel="伏笔状态"
       />
-      <ErrorNote>{error}</ErrorNote>
+      <ErrorNote onReread={items.length === 0 ? reread : undefined}>{error}</ErrorNote>
       {list.length > 0 && (
         <ul className="ledger">
           {list.map((item) => (
