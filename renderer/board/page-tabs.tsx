@@ -142,7 +142,7 @@ function PageTab({ name, isShown, onSelect, onRename, onRemove }: PageTabProps) 
       className="page-tab"
       role="tab"
       aria-selected={isShown}
-      tabIndex={0}
+      tabIndex={isShown ? 0 : -1}
       title="单击切换画布 · 双击重命名"
       onClick={onSelect}
       onDoubleClick={() => onRename(false)}

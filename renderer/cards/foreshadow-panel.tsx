@@ -114,7 +114,12 @@ function LedgerItem({ item, book }: { item: ForeshadowItem; book: WorkspaceBook 
           ”
         </q>
         {note && <span>{note}</span>}
-        {isResolved && resolvedRelPath && <span>回收于：{documentTitle(resolvedRelPath)}</span>}
+        {isResolved && resolvedRelPath && (
+          <span className="ledger-paid">
+            <Check className="icon" />
+            回收于：{documentTitle(resolvedRelPath)}
+          </span>
+        )}
       </button>
       <div className="ledger-actions">
         <button type="button" className="tool" title={isResolved ? '重新开启' : '标为已回收'} onClick={toggle}>
