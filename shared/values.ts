@@ -15,3 +15,10 @@ export const withoutUndefined = <T extends object>(record: T): T =>
   Object.values(record).includes(undefined)
     ? (Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T)
     : record;
+
+/** Freezes the value with everything in it, and returns it. */
+export function frozen<T>(value: T): T {
+  if (typeof value !== 'object' || value === null) return value;
+  for (const inner of Object.values(value)) frozen(inner);
+  return Object.freeze(value);
+}

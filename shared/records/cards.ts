@@ -12,7 +12,7 @@ export const MAX_TAG_CHARS = 40;
 export interface CardCollection {
   version: 1;
   updatedAt: string;
-  cards: BookCard[];
+  cards: readonly BookCard[];
 }
 
 export interface BookCard {

@@ -37,9 +37,9 @@ export class BoardHand implements Sideshow {
   async check(program: Program, crashedAt: number): Promise<string[]> {
     const read = <T>(name: string): T | undefined =>
       existsSync(this.#file(program, name)) ? JSON.parse(program.read(`${this.book}/.quilvane/${name}`)) : undefined;
-    const { cards = [] } = read<CardCollection>('cards.json') ?? {};
+    const stored = read<CardCollection>('cards.json')?.cards ?? [];
     const placements = read<BoardDocument>('board.json')?.pages.flatMap((page) => page.placements) ?? [];
-    cards.sort((a, b) => a.createdAt.localeCompare(b.createdAt));
+    const cards = stored.toSorted((a, b) => a.createdAt.localeCompare(b.createdAt));
     const isOld = (time: number) => time <= crashedAt - MAY_BE_LOST_MS;
 
     const faults = this.#cards.flatMap(({ madeAt, text, places }, at) => {

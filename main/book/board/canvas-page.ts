@@ -22,7 +22,7 @@ export function pageFromCanvas(
   canvas: JsonCanvas,
   realBookRoot: string,
   existingCards: readonly BookCard[],
-): { page: CanvasPage; cards: BookCard[] } {
+): { page: CanvasPage; cards: readonly BookCard[] } {
   const now = new Date().toISOString();
   const name = cutText(trimmedText(file.replace(/\.canvas$/, '')) ?? file.trim(), MAX_CARD_TITLE_CHARS);
   const page = createEmptyPage(CANVAS_IMPORT_PAGE_PREFIX + file, name);

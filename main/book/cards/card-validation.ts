@@ -10,7 +10,7 @@ import {
   MAX_TAG_CHARS,
 } from '#shared/records/cards';
 import { cutText } from '#shared/text/cut';
-import { isPlainObject, withoutUndefined } from '#shared/values';
+import { frozen, isPlainObject, withoutUndefined } from '#shared/values';
 
 export const MAX_CARDS = 10_000;
 const MAX_ANCHOR_SNIPPET_CHARS = 500;
@@ -30,7 +30,8 @@ export function validateCardCollection(input: unknown): CardCollection {
     const card = validateCard(value, `cards[${index}]`);
     if (!cards.has(card.id)) cards.set(card.id, card);
   }
-  return { version: 1, updatedAt, cards: [...cards.values()] };
+  // Frozen lists needn't be sent whole to pages that have most of their items.
+  return { version: 1, updatedAt, cards: Object.freeze([...cards.values()]) };
 }
 
 export const readCardTitle = (value: unknown, field: string) =>
@@ -113,7 +114,7 @@ function validateCard(value: unknown, at: string): BookCard {
     createdAt: readCardText(value.createdAt, `${at}.createdAt`),
     updatedAt: readCardText(value.updatedAt, `${at}.updatedAt`),
   });
-  valid.add(card);
+  valid.add(frozen(card));
   return card;
 }
 

@@ -1,0 +1,75 @@
+import type { ToPage } from './page-channel';
+import { isPlainObject } from './values';
+
+/**
+ * With each answer and each event a page gets whole records, like all cards of a book, although one of thousands has
+ * changed. So both ends remember the long lists that were sent last, and only what is new in them goes over the
+ * channel. For this a list has to be frozen with its items: a frozen item that is still the same object is unchanged.
+ */
+
+/** The list at this path in the message has only the new items. Around them belong those that the page has already. */
+export interface Shortened {
+  path: string[];
+  /** How many items at the beginning and at the end are those of the last list. */
+  start: number;
+  end: number;
+}
+
+/** One for each document that gets messages. */
+export class LongListSender {
+  /** By the name of the field that holds them. */
+  readonly #sent = new Map<string, readonly unknown[]>();
+
+  shorten(message: ToPage): ToPage {
+    const path = pathOfFrozenList(message);
+    const name = path?.at(-1);
+    if (!path || !name) return message;
+    const list = path.reduce(fieldOf, message) as unknown as readonly unknown[];
+    const last = this.#sent.get(name) ?? [];
+    this.#sent.set(name, list);
+    const most = Math.min(last.length, list.length);
+    let start = 0;
+    while (start < most && isSame(last[start], list[start])) start++;
+    let end = 0;
+    while (end < most - start && isSame(last.at(-1 - end), list.at(-1 - end))) end++;
+    const short = withField(message, path, list.slice(start, list.length - end)) as ToPage;
+    return { ...short, shortened: { path, start, end } };
+  }
+}
+
+/** The page's end. Items that it has already stay the same objects, and so does a list in which nothing is new. */
+export class LongListReceiver {
+  readonly #received = new Map<string, readonly unknown[]>();
+
+  complete({ shortened, ...message }: ToPage): ToPage {
+    if (!shortened) return message;
+    const { path, start, end } = shortened;
+    const name = path.at(-1)!;
+    const last = this.#received.get(name) ?? [];
+    const news = path.reduce(fieldOf, message) as unknown as readonly unknown[];
+    const isUnchanged = news.length === 0 && start + end === last.length;
+    const list = isUnchanged ? last : [...last.slice(0, start), ...news, ...last.slice(last.length - end)];
+    this.#received.set(name, list);
+    return withField(message, path, list) as ToPage;
+  }
+}
+
+const isSame = (a: unknown, b: unknown) => a === b && Object.isFrozen(a);
+
+const fieldOf = (value: object, name: string) => (value as Record<string, object>)[name]!;
+
+function pathOfFrozenList(value: unknown): string[] | undefined {
+  if (Array.isArray(value)) return Object.isFrozen(value) ? [] : undefined;
+  if (!isPlainObject(value)) return undefined;
+  for (const [name, inner] of Object.entries(value)) {
+    const path = pathOfFrozenList(inner);
+    if (path) return [name, ...path];
+  }
+  return undefined;
+}
+
+/** A copy of the value with something else at the path. */
+function withField(value: unknown, [name, ...rest]: string[], field: unknown): unknown {
+  if (name === undefined) return field;
+  return { ...(value as object), [name]: withField(fieldOf(value as object, name), rest, field) };
+}
