@@ -7,6 +7,7 @@ import { findBrowser } from '../../host/browser/find';
 import { ownDialogs } from '../../host/system/dialogs/own';
 import type { PathQuestion } from '../../host/system/dialogs/way';
 import { lastingFolder } from '../temporary-folder';
+import { seriousFaults } from './accessibility';
 
 let browser: Browser;
 let folder: string;
@@ -64,6 +65,7 @@ test('the keyboard alone answers a message', async () => {
   const answer = (...pressed: string[]) =>
     usedBy(async (page) => {
       await page.getByText('<b>强制关闭？').waitFor();
+      expect(await seriousFaults(page)).toEqual([]);
       await keys(...pressed)(page);
     }).askButton(message, null);
   expect(await answer('Enter')).toBe(0);

@@ -9,13 +9,16 @@ export function showMessage({ type, message, detail, buttons, defaultButton }: M
   document.body.append(
     element(
       'main',
-      { className: 'message', id: 'message' },
+      { className: 'message' },
       icon(type === 'info' || type === 'question' ? 'info' : 'warning'),
-      element('div', {}, element('p', {}, message), ...(detail ? [element('p', { className: 'detail' }, detail)] : [])),
+      element('div', {}, element('p', { id: 'message' }, message), ...(detail ? [details(detail)] : [])),
     ),
     element('footer', {}, ...choices),
   );
   document.body.role = 'alertdialog';
-  document.body.setAttribute('aria-describedby', 'message');
+  document.body.setAttribute('aria-labelledby', 'message');
+  document.body.setAttribute('aria-describedby', 'detail');
   choices[defaultButton]?.focus();
 }
+
+const details = (text: string) => element('p', { className: 'detail', id: 'detail' }, text);

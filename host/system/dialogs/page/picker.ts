@@ -65,9 +65,12 @@ export function showPicker(page: PickerPage): Promise<void> {
   function openQuestion(...parts: (Node | string)[]): void {
     question.replaceChildren(...parts);
     question.hidden = false;
+    // Only one button at a time is the main one.
+    accept.classList.remove('is-primary');
   }
   function close(next: HTMLElement): void {
     question.hidden = true;
+    accept.classList.add('is-primary');
     next.focus();
   }
 
@@ -79,9 +82,13 @@ export function showPicker(page: PickerPage): Promise<void> {
 
   function askForNewFolder(): void {
     const title = element('input', { className: 'input', ariaLabel: '新文件夹的名称', placeholder: '新文件夹的名称' });
+    const problem = element('span', { className: 'problem', role: 'alert' }, '无法新建，请换个名称或位置');
     const create = async () => {
       const made = await askHost('create', listing.path, title.value.trim());
-      if (made === null) return title.setAttribute('aria-invalid', 'true');
+      if (made === null) {
+        title.after(problem);
+        return title.setAttribute('aria-invalid', 'true');
+      }
       await show(made);
       close(list);
     };
