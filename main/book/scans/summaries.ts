@@ -8,7 +8,11 @@ const MAX_PREVIEW_CHARS = 120;
 const MAX_PREVIEW_LINES = 3;
 
 /** The beginning of the text on one line. */
-export const summarizeMarkdown = (cleaned: string) => shorten(onOneLine(cleaned), MAX_SUMMARY_CHARS);
+export const summarizeMarkdown = (cleaned: string) =>
+  shorten(onOneLine(ENOUGH_FOR_SUMMARY_RE.exec(cleaned)![0]), MAX_SUMMARY_CHARS);
+
+/** More visible characters than a summary has, so that the rest of a long text need not be read. */
+const ENOUGH_FOR_SUMMARY_RE = new RegExp(`^(?:\\s*\\S){0,${MAX_SUMMARY_CHARS + 1}}`);
 
 /** The first paragraph on one line; the first heading when there is none. */
 export function extractFirstParagraphSynopsis(cleaned: string): string {
@@ -38,7 +42,14 @@ export function extractBoardCleanPreview(raw: string): string {
   return shorten((kept.join('\n') || heading).trim(), MAX_PREVIEW_CHARS);
 }
 
-const trimmedLines = (text: string) => text.split('\n').map((line) => line.trim());
+/** One at a time, as the first few usually suffice. */
+function* trimmedLines(text: string): Generator<string> {
+  for (let from = 0, to = 0; to >= 0; from = to + 1) {
+    to = text.indexOf('\n', from);
+    yield text.slice(from, to < 0 ? undefined : to).trim();
+  }
+}
+
 const onOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 const headingOf = (line: string) => /^#{1,6}\s+(.*)$/.exec(line)?.[1];
 const isSeparator = (line: string) => line.startsWith('```') || /^([-*_])(\s*\1){2,}$/.test(line);
