@@ -16,7 +16,8 @@ const COMPONENTS: Components = {
     </a>
   ),
   table: ({ node: _, ...props }) => (
-    <div className="table-scroll">
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: a wide table is scrolled with the keyboard.
+    <div className="table-scroll" tabIndex={0}>
       <table {...props} />
     </div>
   ),
