@@ -11,7 +11,7 @@ import { applyRenamedPairsToPath, isSameOrBelow } from '#shared/renames';
 export const ENTITY_GRAPH_PANEL_ID = '__entity_graph__';
 const DOCK_LIMIT_MS = 5000;
 
-type DockApi = Pick<DockviewApi, 'panels' | 'activePanel' | 'getPanel' | 'addPanel'>;
+type DockApi = Pick<DockviewApi, 'panels' | 'groups' | 'activePanel' | 'getPanel' | 'addPanel'>;
 type Direction = 'left' | 'right' | 'above' | 'below';
 
 interface Waiter {

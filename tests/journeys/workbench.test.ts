@@ -16,6 +16,7 @@ beforeAll(async () => {
   program = Program.start({
     vault: {
       [CHAPTER]: '台风走后的第三个晚上，澄口镇还没有来电。\n',
+      '退潮以后/正文/第13章 还灯.md': '潮水退尽。\n',
       '青峦记/正文/第1章 入山.md': '山门外落着雨。\n',
     },
   });
@@ -34,6 +35,22 @@ test('books open from the shelf, each in a tab of its own that finds its documen
   await isSelected('第12章 借灯');
   await button('关闭《青峦记》').click();
   expect(await tab('青峦记').count()).toBe(0);
+});
+
+test('the menu of a tab puts it into a split and takes it back, with the caret in its text', async () => {
+  await page.getByRole('treeitem', { name: '第13章 还灯' }).dblclick();
+  await isSelected('第13章 还灯');
+  const choose = async (entry: string) => {
+    await tab('第13章 还灯').focus();
+    await page.keyboard.press('ContextMenu');
+    await page.getByRole('menuitem', { name: entry }).press('Enter');
+    await page.locator('.cm-content:focus', { hasText: '潮水退尽' }).waitFor();
+  };
+  await choose('在右侧分屏');
+  await isSelected('第12章 借灯');
+  await choose('移到另一分屏');
+  await tab('第12章 借灯').and(page.locator('[aria-selected=false]')).waitFor();
+  await button('关闭标签页 第13章 还灯').click();
 });
 
 test('whoever comes to a text can write in it, and has the caret back when a panel closes on the focus', async () => {
