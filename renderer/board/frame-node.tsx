@@ -147,9 +147,12 @@ function Colors({ id, color, opener, onClose }: ColorsProps) {
       ref={popover}
       near={opener}
       className="popover frame-colors"
-      place={({ width }, viewport) => {
+      place={({ width, height }, viewport) => {
         const { left, bottom } = opener.getBoundingClientRect();
-        return { left: Math.min(left, viewport.width - width - 8), top: bottom + 4 };
+        return {
+          left: Math.min(left, viewport.width - width - 8),
+          top: Math.min(bottom + 4, viewport.height - height - 8),
+        };
       }}
       // The arrow keys go through the colours, which count as clicks without a button.
       onClick={({ detail }) => detail > 0 && leave()}
