@@ -1,5 +1,5 @@
 import './assistant-workspace.css';
-import { useEffect } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import { Snowflake } from '#icon/Snowflake';
 import { WarningCircle } from '#icon/WarningCircle';
 import { X } from '#icon/X';
@@ -17,6 +17,7 @@ import { MessageTimeline } from './timeline/message-timeline';
 /** The writer's conversations with the assistant about the open book. */
 export function AssistantWorkspace() {
   const book = useWorkspaceStore(activeBook);
+  const message = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
     void useAssistantStore
       .getState()
@@ -30,8 +31,8 @@ export function AssistantWorkspace() {
     <>
       <ThreadBar />
       <Banners />
-      <Conversation />
-      <AssistantComposer />
+      <Conversation message={message} />
+      <AssistantComposer field={message} />
     </>
   );
 }
@@ -71,13 +72,16 @@ function Banners() {
   );
 }
 
-function Conversation() {
+function Conversation({ message }: { message: RefObject<HTMLTextAreaElement | null> }) {
   const runtime = useAssistantStore((state) => state.runtime);
   if (!runtime) return <Loading>正在初始化创作助手…</Loading>;
   return (
     <MessageTimeline
       runtime={runtime}
-      onSelectStarterPrompt={useAssistantDraftStore.getState().setDraftPrompt}
+      onSelectStarterPrompt={(text) => {
+        useAssistantDraftStore.getState().setDraftPrompt(text);
+        message.current?.focus();
+      }}
       onRespondPermission={useAssistantStore.getState().respondPermission}
     />
   );

@@ -56,6 +56,11 @@ afterAll(async () => {
 
 test('the next question is typed while an answer streams, and stays when it ends', async () => {
   await shot('empty');
+  await page.getByRole('button', { name: /^检查我最近写完的设定/ }).click();
+  // Whoever has chosen a question goes on with it.
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  expect(await field().inputValue()).toBe('');
   const heard = await page.evaluateHandle(() => {
     const heard: string[] = [];
     Object.assign(document, { ariaNotify: (text: string) => heard.push(text) });

@@ -1,5 +1,5 @@
 import './composer.css';
-import { useCallback, useRef, useState } from 'react';
+import { type RefObject, useCallback, useRef, useState } from 'react';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 import { submitDraft } from '../sending/submit';
 import { ComposerContextRow } from './context-row';
@@ -12,8 +12,7 @@ import { ComposerTargetControlsBar } from './target-bar';
  * Where the writer asks. The draft and its excerpts lie in a store; what is kept here is forgotten when another panel
  * takes the dock. Each part reads only what it shows, so that a key in the message draws nothing but the message.
  */
-export function AssistantComposer() {
-  const field = useRef<HTMLTextAreaElement>(null);
+export function AssistantComposer({ field }: { field: RefObject<HTMLTextAreaElement | null> }) {
   const [includeActiveDoc, setIncludeActiveDoc] = useState(true);
   /** The files that were picked for the message, as paths from the book's root. */
   const mentions = useRef<string[]>([]);
