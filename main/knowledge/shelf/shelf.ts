@@ -197,6 +197,7 @@ const findVolume = (db: Db, volumeId: string, workId: string | undefined) =>
     )
     .get(volumeId, workId ?? null, workId ?? null);
 
+/** Ranking happens inside the index. Only the passages that are returned are read. */
 function queryLocalShelfPassages(
   db: Db,
   expression: string,
@@ -216,11 +217,15 @@ function queryLocalShelfPassages(
       `SELECT 'loc:' || p.passage_id AS hitId, p.work_id AS workId, w.title AS workTitle, p.volume_id AS volumeId,
          v.title AS volumeTitle, iif(p.chapter_title = '', v.title, p.chapter_title) AS chapterTitle,
          p.start_ordinal AS startOrdinal, p.end_ordinal AS endOrdinal, p.text, p.search_text AS searchText,
-         bm25(passage_fts) AS rank
-       FROM passage_fts JOIN passages p ON p.id = passage_fts.rowid JOIN works w ON w.work_id = p.work_id
+         best.rank
+       FROM (
+         SELECT rowid AS id, rank FROM passage_fts
+         WHERE passage_fts MATCH @expression AND (@works IS NULL OR +rowid IN (
+           SELECT id FROM passages WHERE work_id IN (SELECT value FROM json_each(@works))))
+         ORDER BY rank, rowid LIMIT @limit
+       ) best JOIN passages p USING (id) JOIN works w ON w.work_id = p.work_id
        JOIN volumes v ON v.volume_id = p.volume_id
-       WHERE passage_fts MATCH @expression AND (@works IS NULL OR p.work_id IN (SELECT value FROM json_each(@works)))
-       ORDER BY rank, p.id LIMIT @limit`,
+       ORDER BY best.rank, p.id`,
     )
     .all({ expression, works: workIds.length > 0 ? JSON.stringify(workIds) : null, limit });
   return rows.map(({ text, searchText, rank, ...row }) => ({
