@@ -16,9 +16,9 @@ export const withoutUndefined = <T extends object>(record: T): T =>
     ? (Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T)
     : record;
 
-/** Freezes the value with everything in it, and returns it. */
+/** Freezes the value with everything in it, and returns it. What is frozen already must be so throughout. */
 export function frozen<T>(value: T): T {
-  if (typeof value !== 'object' || value === null) return value;
-  for (const inner of Object.values(value)) frozen(inner);
+  if (Object.isFrozen(value)) return value;
+  for (const inner of Object.values(value as object)) frozen(inner);
   return Object.freeze(value);
 }

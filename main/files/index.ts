@@ -15,6 +15,7 @@ export {
   walkMarkdownFiles,
   writeBookConfigJson,
 } from './book-files';
+export { BookRecord } from './book-record';
 export {
   detectWorkspaceMode,
   isIgnoredVaultFolder,

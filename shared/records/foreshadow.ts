@@ -3,7 +3,7 @@ export interface ForeshadowStore {
   version: 1;
   updatedAt: string;
   /** Newest first. */
-  items: ForeshadowItem[];
+  items: readonly ForeshadowItem[];
 }
 
 export type ForeshadowStatus = 'open' | 'resolved';

@@ -56,8 +56,7 @@ describe('a board', () => {
     expect(existsSync(path('.quilvane'))).toBe(false);
     const page = { ...createEmptyBoard().pages[0]!, id: 'two', name: '二' };
     expect(patchVaultBoard(book, [{ op: 'upsertPage', page }])).toMatchObject({
-      relPath: '.quilvane/board.json',
-      existedBefore: false,
+      snapshot: { relPath: '.quilvane/board.json', existedBefore: false },
       board: { pages: [{}, { id: 'two' }] },
     });
     expect(pageNames()).toEqual(['主故事线', '二']);

@@ -1,4 +1,4 @@
-import { BookConfigValidationError, readText, validateLinkedRelPath } from '#shared/book-validation';
+import { BookConfigValidationError, checkOnce, readText, validateLinkedRelPath } from '#shared/book-validation';
 import { isBookCardColor } from '#shared/card-color';
 import {
   type BookCard,
@@ -10,7 +10,7 @@ import {
   MAX_TAG_CHARS,
 } from '#shared/records/cards';
 import { cutText } from '#shared/text/cut';
-import { frozen, isPlainObject, withoutUndefined } from '#shared/values';
+import { isPlainObject, withoutUndefined } from '#shared/values';
 
 export const MAX_CARDS = 10_000;
 const MAX_ANCHOR_SNIPPET_CHARS = 500;
@@ -30,8 +30,7 @@ export function validateCardCollection(input: unknown): CardCollection {
     const card = validateCard(value, `cards[${index}]`);
     if (!cards.has(card.id)) cards.set(card.id, card);
   }
-  // Frozen lists needn't be sent whole to pages that have most of their items.
-  return { version: 1, updatedAt, cards: Object.freeze([...cards.values()]) };
+  return { version: 1, updatedAt, cards: [...cards.values()] };
 }
 
 export const readCardTitle = (value: unknown, field: string) =>
@@ -89,12 +88,8 @@ export function validateCardOrigin(value: unknown, field: string): CardOrigin {
   }
 }
 
-/** The cards that this file has made. A change of one card then needn't check thousands. */
-const valid = new WeakSet<object>();
-
-function validateCard(value: unknown, at: string): BookCard {
+const validateCard = checkOnce((value, at: string): BookCard => {
   if (!isPlainObject(value)) throw invalidCard(`${at} must be an object`);
-  if (valid.has(value)) return value as unknown as BookCard;
   const id = readCardText(value.id, `${at}.id`).trim();
   const title = readCardTitle(value.title, `${at}.title`);
   const content = value.content === undefined ? '' : readCardContent(value.content, `${at}.content`);
@@ -103,7 +98,7 @@ function validateCard(value: unknown, at: string): BookCard {
     throw invalidCard(`${at}.color must be one of yellow/blue/green/pink/purple/gray`);
   }
   if (pinnedTop !== undefined && typeof pinnedTop !== 'boolean') throw invalidCard(`${at}.pinnedTop must be boolean`);
-  const card: BookCard = withoutUndefined({
+  return withoutUndefined({
     id,
     title,
     content,
@@ -114,9 +109,7 @@ function validateCard(value: unknown, at: string): BookCard {
     createdAt: readCardText(value.createdAt, `${at}.createdAt`),
     updatedAt: readCardText(value.updatedAt, `${at}.updatedAt`),
   });
-  valid.add(frozen(card));
-  return card;
-}
+});
 
 function readPoints(value: unknown, field: string): { x: number; y: number }[] {
   return readList(value, `${field}.sparklinePoints`, MAX_SPARKLINE_POINTS).map((point, index) => {

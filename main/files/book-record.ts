@@ -1,0 +1,39 @@
+import { BOOK_CONFIG_DIR } from '#shared/book-folder';
+import { frozen } from '#shared/values';
+import { parseBookConfig, readBookConfigText, type WriteSnapshot, writeBookConfigJson } from './book-files';
+
+/**
+ * A configuration file that each book has and that is always read and written whole, like its cards. What was read or
+ * written last is kept: for a change of one card, thousands needn't be parsed. It is frozen, so that nobody who gets
+ * it can change it for the others.
+ */
+export class BookRecord<T> {
+  /** The file's path from the book. */
+  readonly relPath: string;
+  #latest: { record: T; text: string } | null = null;
+
+  constructor(
+    private readonly filename: string,
+    private readonly validate: (stored: unknown) => T,
+  ) {
+    this.relPath = `${BOOK_CONFIG_DIR}/${filename}`;
+  }
+
+  /** Undefined when the book has no such file. */
+  read(bookRoot: string): T | undefined {
+    const text = readBookConfigText(bookRoot, this.filename);
+    if (text === null) return undefined;
+    if (this.#latest?.text !== text) {
+      const stored = parseBookConfig(text, this.filename);
+      this.#latest = { record: frozen(this.validate(stored)), text };
+    }
+    return this.#latest.record;
+  }
+
+  /** The record must be what `validate` has returned. */
+  write(bookRoot: string, record: T): WriteSnapshot {
+    const snapshot = writeBookConfigJson(bookRoot, this.filename, this.relPath, record);
+    this.#latest = { record: frozen(record), text: snapshot.afterContent };
+    return snapshot;
+  }
+}
