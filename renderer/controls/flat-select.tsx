@@ -135,7 +135,9 @@ export function FlatSelect({
         onClick={() => (open ? closeMenu(false) : openMenu())}
         onKeyDown={handleKeyDown}
       >
-        <span className="cut">{chosen?.label ?? placeholder}</span>
+        <span className="cut" title={chosen?.label}>
+          {chosen?.label ?? placeholder}
+        </span>
         <CaretUpDown className="icon" />
       </button>
       {open &&

@@ -3,6 +3,8 @@ export interface MenuGeometry {
   top?: number;
   bottom?: number;
   left: number;
+  /** Moves a menu to the left whose options are so long that it would leave the window. */
+  translate: string;
   minWidth: number;
   maxWidth: number;
   maxHeight: number;
@@ -21,12 +23,14 @@ export function computeMenuGeometry(
   const below = viewport.height - trigger.bottom - MARGIN;
   const above = trigger.top - MARGIN;
   const minWidth = Math.max(trigger.width, 132);
+  const left = Math.max(MARGIN, Math.min(trigger.left, viewport.width - minWidth - MARGIN));
   const height = (space: number) => Math.max(110, Math.min(280, space));
   return {
     ...(below < desired && above > below
       ? { bottom: viewport.height - trigger.top + GAP, maxHeight: height(above) }
       : { top: trigger.bottom + GAP, maxHeight: height(below) }),
-    left: Math.max(MARGIN, Math.min(trigger.left, viewport.width - minWidth - MARGIN)),
+    left,
+    translate: `min(0px, ${viewport.width - MARGIN - left}px - 100%)`,
     minWidth,
     maxWidth: Math.min(360, viewport.width - 2 * MARGIN),
   };

@@ -44,7 +44,8 @@ beforeAll(async () => {
       apiKey: 'k',
       defaultModel: 'stub-large',
     } as const;
-    await settings.saveApiConnection({ ...connection, enabledModels: ['stub-large', 'stub-small'], applyTo: 'both' });
+    const enabledModels = ['stub-large', 'stub-small', 'stub-with-a-name-that-is-longer-than-the-panel'];
+    await settings.saveApiConnection({ ...connection, enabledModels, applyTo: 'both' });
   }, model.baseUrl);
   await page.getByText('退潮以后').first().click();
   await page.locator('.cm-content').waitFor();
@@ -98,6 +99,8 @@ test('a stopped answer keeps what was written, and the next one comes from anoth
 
   const models = page.getByRole('combobox', { name: '助手模型' });
   await models.click();
+  const list = await page.getByRole('listbox', { name: '助手模型' }).boundingBox();
+  expect(list!.x + list!.width).toBeLessThan(1400);
   await page.getByRole('option', { name: '手动输入模型…' }).click();
   await page.getByLabel('输入模型 ID').press('Escape');
   // The list has the focus again.
