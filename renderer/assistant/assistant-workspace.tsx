@@ -13,6 +13,7 @@ import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { AssistantComposer } from './composer/assistant-composer';
 import { ThreadBar } from './thread-bar';
 import { MessageTimeline } from './timeline/message-timeline';
+import { useShownRuntime } from './timeline/shown-runtime';
 
 /** The writer's conversations with the assistant about the open book. */
 export function AssistantWorkspace() {
@@ -73,7 +74,7 @@ function Banners() {
 }
 
 function Conversation({ message }: { message: RefObject<HTMLTextAreaElement | null> }) {
-  const runtime = useAssistantStore((state) => state.runtime);
+  const runtime = useShownRuntime();
   if (!runtime) return <Loading>正在初始化创作助手…</Loading>;
   return (
     <MessageTimeline
