@@ -145,9 +145,9 @@ class HeldIndex {
   #linesOf(source: BookNote, { links, mentions }: BookNoteFacts, lookup: NoteLookup<BookNote>): IndexedLine[] {
     const lines = new Map<number, IndexedLine>();
     const add = ({ lineNumber, snippet }: Omit<IndexedLine, 'links'>, link: IndexedLine['links'][number]) => {
-      const line = lines.get(lineNumber) ?? { lineNumber, snippet, links: [] };
-      lines.set(lineNumber, line);
-      if (!line.links.some(({ target }) => target === link.target)) line.links.push(link);
+      const line = lines.get(lineNumber);
+      if (!line) lines.set(lineNumber, { lineNumber, snippet, links: [link] });
+      else if (!line.links.some(({ target }) => target === link.target)) line.links.push(link);
     };
     const reached = new Set([source.relPath]);
     for (const link of links) {

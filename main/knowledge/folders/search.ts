@@ -126,7 +126,7 @@ function scoreMatches(db: Db, terms: readonly string[], ranked: readonly Ranked[
       4 * count(names) +
       clamp(-ranks.get(row.id)!, 0, 14) +
       (row.docKind === 'note' ? 14 : 0);
-    return { ...row, score };
+    return { score, ...row };
   });
 }
 
@@ -143,7 +143,7 @@ function findSubstring(db: Db, wanted: string, chunks: readonly SearchedChunks[]
     )
     .pluck();
   const ids = chunks.flatMap(({ marks }) => search.all(pairs, marks, wanted, most)).slice(0, most);
-  return readChunks(db, ids).map((row) => ({ ...row, score: row.docKind === 'note' ? 16 : 4 }));
+  return readChunks(db, ids).map((row) => ({ score: row.docKind === 'note' ? 16 : 4, ...row }));
 }
 
 /** The best matches, of which each document gives only a few. */
