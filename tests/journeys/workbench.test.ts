@@ -48,8 +48,17 @@ test('the menu of a tab puts it into a split and takes it back, with the caret i
   };
   await choose('在右侧分屏');
   await isSelected('第12章 借灯');
+  const border = page.getByRole('separator', { name: '分屏边界' });
+  const before = Number(await border.getAttribute('aria-valuenow'));
+  await border.focus();
+  for (let press = 0; press < 5; press++) await page.keyboard.press('ArrowLeft');
+  expect(Number(await border.getAttribute('aria-valuenow'))).toBeLessThan(before);
   await choose('移到另一分屏');
   await tab('第12章 借灯').and(page.locator('[aria-selected=false]')).waitFor();
+  await tab('第13章 还灯').press('Alt+ArrowLeft');
+  const inOrder = () => page.locator('.doc-tab').allTextContents();
+  expect((await inOrder()).indexOf('第13章 还灯')).toBeLessThan((await inOrder()).indexOf('第12章 借灯'));
+  await tab('第13章 还灯').and(page.locator(':focus')).waitFor();
   await button('关闭标签页 第13章 还灯').click();
 });
 

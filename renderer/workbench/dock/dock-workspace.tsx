@@ -10,6 +10,7 @@ import { getWorkspaceEpoch, useWorkspaceStore } from '../../state/workspace-stor
 import { EntityGraphPane, NovelEditorPane } from '../slots';
 import { DockTabKeys, WorkspaceTabHeader } from './dock-tab';
 import { WorkspaceWatermark } from './dock-watermark';
+import { openSplitBordersToKeys } from './split-borders';
 
 const DOCK_THEME: DockviewTheme = {
   name: 'quilvane',
@@ -33,20 +34,21 @@ export function DockWorkspace() {
 }
 
 function Layout() {
-  const following = useRef<{ dispose(): void }>(null);
+  const following = useRef<{ dispose(): void }[]>([]);
   useEffect(
     () => () => {
-      following.current?.dispose();
+      for (const each of following.current) each.dispose();
       setDockApi(null);
     },
     [],
   );
 
   const connect = ({ api }: DockviewReadyEvent) => {
-    following.current = api.onDidActivePanelChange(({ panel }) => {
+    const fronts = api.onDidActivePanelChange(({ panel }) => {
       const path = panel ? panelPath(panel) : null;
       useWorkspaceStore.getState().setActiveRelPath(path === ENTITY_GRAPH_PANEL_ID ? null : path);
     });
+    following.current = [fronts, openSplitBordersToKeys(api)];
     setDockApi(api);
   };
 
