@@ -74,11 +74,11 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
         <FileText className="icon" />
         <button
           type="button"
-          className="change-path cut"
+          className="change-path cut is-path"
           title={`在主编辑器中打开 ${relPath}`}
           onClick={() => open(relPath)}
         >
-          {relPath}
+          <bdi>{relPath}</bdi>
         </button>
         <b className="change-added">+{addedLines}</b>
         <b className="change-removed">-{removedLines}</b>

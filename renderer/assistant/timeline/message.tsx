@@ -79,7 +79,9 @@ function Question({ message: { text, mentions = [], attachments = [] } }: Messag
           {mentions.map((mention) => (
             <span key={mention} className="chip is-small" title={mention}>
               <At className="icon" />
-              <span className="cut">@{mention}</span>
+              <span className="cut is-path">
+                <bdi>@{mention}</bdi>
+              </span>
             </span>
           ))}
           {attachments.map(({ filePath, startLine, endLine }) => (
