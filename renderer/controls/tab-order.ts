@@ -4,12 +4,14 @@ const STOPS = ':is(button, input, textarea):enabled:not([tabindex="-1"])';
 
 /**
  * The Tab key goes from the opener of a floating panel into the panel, and from there to what follows the opener. By
- * itself it would find the panel only at the end of the page.
+ * itself it would find the panel only at the end of the page. `close` is called when it leaves both, because the panel
+ * may lie over what comes next.
  */
 export function useTabOrder(
   isOpen: boolean,
   opener: () => HTMLElement | null | undefined,
   panel: RefObject<HTMLElement | null>,
+  close: () => void,
 ): void {
   const pressed = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Tab') return;
@@ -20,9 +22,10 @@ export function useTabOrder(
     if (next) {
       event.preventDefault();
       next.focus();
-    } else if (!event.shiftKey && activeElement === last) {
+    } else if (activeElement === (event.shiftKey ? opener() : last)) {
       // The browser goes on from there.
       opener()?.focus();
+      close();
     }
   });
   useEffect(() => {

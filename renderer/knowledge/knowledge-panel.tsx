@@ -200,7 +200,11 @@ export function SidebarKnowledgePanel() {
           items={buildKbListItems(query, shelf.hits, tree?.docs ?? [])}
           copiedId={copiedId}
           onPickMount={() => void handlePickMount()}
-          onOpenMountPool={() => setPickerBook({ key: bookKey })}
+          onOpenMountPool={() => {
+            // From there the Tab key goes into the picker.
+            pickerButton.current?.focus();
+            setPickerBook({ key: bookKey });
+          }}
           onOpenReader={openReader}
           onCopyItem={(item) => void handleCopyItem(item)}
           onQuoteItem={(item) => void handleQuoteItem(item)}

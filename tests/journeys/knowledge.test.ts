@@ -1,6 +1,6 @@
 import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { IpcResult } from '#shared/ipc';
 import { lastingFolder } from '../temporary-folder';
@@ -60,6 +60,28 @@ test('a mounted folder is searched for the books that it is switched on for, and
 
   writeFileSync(join(notes, '声音.md'), '写风先写铃铛。');
   await expect.poll(async () => (await search('铃铛')).length, { timeout: 20_000 }).toBe(1);
+});
+
+test('the keyboard alone chooses what the book uses', async () => {
+  await page.getByTitle('打开《渡口》').click();
+  await page.getByRole('button', { name: '参考书架' }).click();
+  const opener = page.getByRole('button', { name: '选择本书资料库' });
+  const picker = page.getByRole('dialog', { name: '选择本书挂载的知识库' });
+  await opener.press('Enter');
+  await picker.getByLabel('笔记').waitFor();
+  const next = async (control: Locator) => {
+    await page.keyboard.press('Tab');
+    await expect.poll(() => control.evaluate((element) => element === document.activeElement)).toBe(true);
+  };
+  await next(picker.getByRole('button', { name: '关闭知识库挂载浮层' }));
+  await next(picker.getByLabel('笔记'));
+  await page.keyboard.press('Space');
+  await expect.poll(() => picker.getByLabel('笔记').isChecked()).toBe(false);
+  await next(picker.getByRole('button', { name: '去设置中心管理资源池' }));
+  await next(picker.getByRole('button', { name: '完成' }));
+  // It would lie over what comes next.
+  await next(page.getByRole('textbox', { name: '搜索参考书架' }));
+  await picker.waitFor({ state: 'detached' });
 });
 
 test('imported works are found and read in their places', async () => {

@@ -33,7 +33,8 @@ export function AssistantModeSelector({ bookKey }: { bookKey: string | null }) {
       if (by === 'escape') requestAnimationFrame(() => pill.current?.focus());
     },
   );
-  useTabOrder(isOpen, () => pill.current, menu);
+  const close = () => setOpen(false);
+  useTabOrder(isOpen, () => pill.current, menu, close);
   useArrowKeys(isOpen, () => [...(menu.current?.querySelectorAll<HTMLElement>('[role=option]') ?? [])]);
 
   function handleSelectMode(modeId: string): void {

@@ -141,7 +141,7 @@ function Popover({
       if (by === 'escape') requestAnimationFrame(() => anchorEl?.focus());
     },
   );
-  useTabOrder(true, () => anchorEl, element);
+  useTabOrder(true, () => anchorEl, element, onClose);
 
   return createPortal(
     <div

@@ -34,7 +34,7 @@ export function EditorAppearancePopovers(book: Omit<FontPanelProps, 'fonts'>) {
     },
   );
   const trigger = () => triggers.current!.querySelector<HTMLElement>('[aria-expanded=true]')!;
-  useTabOrder(openKind !== null, trigger, panel);
+  useTabOrder(openKind !== null, trigger, panel, () => setOpenKind(null));
   return (
     <span ref={triggers}>
       {(['font', 'background'] as const).map((kind) => (

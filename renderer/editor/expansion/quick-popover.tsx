@@ -25,7 +25,8 @@ export function EditorExpansionQuickPopover({ pane }: { pane: EditorPane }) {
       if (by === 'escape') requestAnimationFrame(() => trigger.current?.focus());
     },
   );
-  useTabOrder(open, () => trigger.current, panel);
+  const close = () => setOpen(false);
+  useTabOrder(open, () => trigger.current, panel, close);
   return (
     <>
       <button
