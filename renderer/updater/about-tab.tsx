@@ -165,7 +165,11 @@ function UpdateSources({ channelMode }: { channelMode: UpdateChannelMode }) {
           type="button"
           className="button is-small is-quiet"
           aria-expanded={isOpen}
-          onClick={() => setOpen(!isOpen)}
+          onClick={() => {
+            setOpen(!isOpen);
+            // It may speak of a field that is hidden now.
+            setFeedback(null);
+          }}
         >
           {isOpen ? '收起高级源配置' : '高级源配置'}
         </button>
