@@ -81,7 +81,7 @@ test.skipIf(process.platform === 'win32')('a shared or private file stays so', (
 });
 
 test('a configuration file is written as JSON, and the answer tells what changed', () => {
-  const write = (value: unknown) => writeBookConfigJson(book, 'cards.json', '.quilvane/cards.json', value);
+  const write = (value: object) => writeBookConfigJson(book, 'cards.json', '.quilvane/cards.json', value);
   expect(readBookConfigJson(book, 'cards.json')).toBeUndefined();
   expect(write({ a: 1 })).toMatchObject({ existedBefore: false, beforeContent: '', addedLines: 3, removedLines: 0 });
   expect(write({ a: 2 })).toMatchObject({
@@ -92,7 +92,11 @@ test('a configuration file is written as JSON, and the answer tells what changed
     addedLines: 1,
     removedLines: 1,
   });
-  expect(readBookConfigJson(book, 'cards.json')).toEqual({ a: 2 });
+  const changedLater = { a: 3 };
+  const third = write(changedLater);
+  changedLater.a = 4;
+  expect(third.afterContent).toBe('{\n  "a": 3\n}\n');
+  expect(readBookConfigJson(book, 'cards.json')).toEqual({ a: 3 });
   expect(readdirSync(join(book, '.quilvane'))).toEqual(['cards.json']);
 
   expect(() => resolveBookConfigFile(book, 'cover.png')).toThrow('禁止访问隐藏目录或系统目录');

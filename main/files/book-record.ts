@@ -1,16 +1,23 @@
 import { BOOK_CONFIG_DIR } from '#shared/book-folder';
 import { frozen } from '#shared/values';
-import { parseBookConfig, readBookConfigText, type WriteSnapshot, writeBookConfigJson } from './book-files';
+import {
+  isSameText,
+  type LateText,
+  parseBookConfig,
+  readBookConfigLate,
+  replaceBookConfig,
+  type WriteSnapshot,
+} from './book-files';
 
 /**
  * A configuration file that each book has and that is always read and written whole, like its cards. What was read or
  * written last is kept: for a change of one card, thousands needn't be parsed. It is frozen, so that nobody who gets
  * it can change it for the others.
  */
-export class BookRecord<T> {
+export class BookRecord<T extends object> {
   /** The file's path from the book. */
   readonly relPath: string;
-  #latest: { record: T; text: string } | null = null;
+  #latest: { record: T; text: LateText } | null = null;
 
   constructor(
     private readonly filename: string,
@@ -21,10 +28,10 @@ export class BookRecord<T> {
 
   /** Undefined when the book has no such file. */
   read(bookRoot: string): T | undefined {
-    const text = readBookConfigText(bookRoot, this.filename);
-    if (text === null) return undefined;
-    if (this.#latest?.text !== text) {
-      const stored = parseBookConfig(text, this.filename);
+    const text = readBookConfigLate(bookRoot, this.filename);
+    if (!text) return undefined;
+    if (!this.#latest || !isSameText(this.#latest.text, text)) {
+      const stored = parseBookConfig(text(), this.filename);
       this.#latest = { record: frozen(this.validate(stored)), text };
     }
     return this.#latest.record;
@@ -32,8 +39,8 @@ export class BookRecord<T> {
 
   /** The record must be what `validate` has returned. */
   write(bookRoot: string, record: T): WriteSnapshot {
-    const snapshot = writeBookConfigJson(bookRoot, this.filename, this.relPath, record);
-    this.#latest = { record: frozen(record), text: snapshot.afterContent };
+    const { snapshot, text } = replaceBookConfig(bookRoot, this.filename, this.relPath, frozen(record));
+    this.#latest = { record, text };
     return snapshot;
   }
 }

@@ -20,7 +20,7 @@ export function restoreConfigJsonSnapshot(
   before: Before,
   filename: string,
   relPath: string,
-  validate: (value: unknown) => unknown,
+  validate: (value: unknown) => object,
 ): RestoredFile {
   return restore(bookRoot, before, filename, relPath, (value) => {
     writeBookConfigJson(bookRoot, filename, relPath, validate(value));
