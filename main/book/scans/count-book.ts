@@ -15,7 +15,7 @@ export async function countBook(files: FileFactsStore, realBookRoot: string, qui
   let wordCount = 0;
   let counting = false;
   let updated = attempt(() => statSync(realBookRoot).mtimeMs) || Date.now();
-  for (const facts of quick ? chapters.map((path) => files.known(path)) : await files.read(chapters)) {
+  for (const facts of quick ? files.known(chapters) : await files.read(chapters)) {
     if (!facts) continue;
     if ('words' in facts) wordCount += facts.words;
     else counting = true;
