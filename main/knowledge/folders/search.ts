@@ -106,11 +106,12 @@ function rankMatches(db: Db, terms: readonly string[], { marks }: SearchedChunks
   const expression = buildFtsMatchExpression(terms);
   if (!expression) return [];
   return db
-    .prepare<[string, Buffer, number], Ranked>(
-      `SELECT rowid, rank FROM kb_fts WHERE kb_fts MATCH ? AND ${isMarked('rowid')} ORDER BY rank, rowid LIMIT ?`,
+    .prepare<[object], Ranked>(
+      `SELECT rowid, rank FROM kb_fts WHERE kb_fts MATCH @expression AND ${isMarked('rowid')}
+       ORDER BY rank, rowid LIMIT @most`,
     )
     .raw()
-    .all(expression, marks, most);
+    .all({ expression, marks, most });
 }
 
 type Match = ChunkRow & { score: number };
@@ -135,14 +136,15 @@ function findSubstring(db: Db, wanted: string, chunks: readonly SearchedChunks[]
   // Every pair of Chinese characters is in the index; without one all texts have to be read.
   const pairs = [...hanPairs(wanted)].map((pair) => `"${pair}"`).join(' AND ');
   const search = db
-    .prepare<[string, Buffer, string, number], number>(
+    .prepare<[object], number>(
       pairs
         ? `SELECT c.id FROM kb_fts f CROSS JOIN kb_chunks c ON c.id = f.rowid
-           WHERE f.kb_fts MATCH ? AND ${isMarked('f.rowid')} AND instr(c.search_text, ?) > 0 ORDER BY c.id LIMIT ?`
-        : `SELECT id FROM kb_chunks WHERE ? = '' AND ${isMarked('id')} AND instr(search_text, ?) > 0 ORDER BY id LIMIT ?`,
+           WHERE f.kb_fts MATCH @pairs AND ${isMarked('f.rowid')} AND instr(c.search_text, @wanted) > 0
+           ORDER BY c.id LIMIT @most`
+        : `SELECT id FROM kb_chunks WHERE ${isMarked('id')} AND instr(search_text, @wanted) > 0 ORDER BY id LIMIT @most`,
     )
     .pluck();
-  const ids = chunks.flatMap(({ marks }) => search.all(pairs, marks, wanted, most)).slice(0, most);
+  const ids = chunks.flatMap(({ marks }) => search.all({ pairs, marks, wanted, most })).slice(0, most);
   return readChunks(db, ids).map((row) => ({ score: row.docKind === 'note' ? 16 : 4, ...row }));
 }
 
@@ -193,8 +195,8 @@ interface SearchedChunks {
   marks: Buffer;
 }
 
-/** The condition that a chunk is searched. Its parameter is the marks. */
-const isMarked = (id: string) => `substr(?, ${id} + 1, 1) = x'01'`;
+/** The condition that a chunk is among the marked ones. */
+const isMarked = (id: string) => `substr(@marks, ${id} + 1, 1) = x'01'`;
 
 /** The last answer for each database. To look up every match by itself would take seconds in a large index. */
 const lastChunks = new WeakMap<Db, { key: string; chunks: SearchedChunks[] }>();
@@ -210,7 +212,7 @@ function chunksToSearch(db: Db, filter: ReturnType<typeof filterOf>): SearchedCh
       filter.folder
         ? `SELECT c.id FROM kb_docs d JOIN kb_chunks c ON c.doc_id = d.doc_id WHERE d.doc_kind = @wanted AND ${DOC_FILTER}`
         : `SELECT id FROM kb_chunks WHERE mount_id IN (SELECT value FROM json_each(@mounts)) AND doc_kind = @wanted
-           AND (@kind IS NULL OR doc_kind = @kind) AND @folder IS NULL`,
+           AND (@kind IS NULL OR doc_kind = @kind)`,
     )
     .pluck();
   const last = db.prepare<[], number | null>('SELECT max(id) FROM kb_chunks').pluck().get() ?? 0;
