@@ -1,13 +1,7 @@
 import { BOOK_CONFIG_DIR } from '#shared/book-folder';
 import { frozen } from '#shared/values';
-import {
-  isSameText,
-  type LateText,
-  parseBookConfig,
-  readBookConfigLate,
-  replaceBookConfig,
-  type WriteSnapshot,
-} from './book-files';
+import { isSameText, parseBookConfig, readBookConfigLate, replaceBookConfig } from './book-config';
+import type { LateText, WriteSnapshot } from './book-files';
 
 /**
  * A configuration file that each book has and that is always read and written whole, like its cards. What was read or

@@ -52,10 +52,14 @@ describe('a card box', () => {
     expect(deleteBookCard(book, ` ${card.id}`)).toMatchObject({ deleted: true, collection: { cards: [] } });
   });
 
-  test('keeps the card that another program has added while this one was being written', () => {
+  test.each([
+    ['', true],
+    [' into a new box', false],
+  ])('keeps the card that another program has added%s while this one was being written', (_, isThere) => {
     upsertBookCard(book, { id: 'elsewhere', title: '别处' });
     const elsewhere = readFileSync(file(), 'utf8');
-    deleteBookCard(book, 'elsewhere');
+    if (isThere) deleteBookCard(book, 'elsewhere');
+    else rmSync(file());
     const flush = vi.spyOn(fs, 'fsyncSync').mockImplementationOnce(() => writeFileSync(file(), elsewhere));
     syncBuiltinESMExports();
     try {
