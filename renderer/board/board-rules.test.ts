@@ -2,7 +2,12 @@ import { describe, expect, test } from 'vitest';
 import type { CanvasPage, CardPlacement, OutlinePresetNode } from '#shared/records/board';
 import type { BookCard, CardInput } from '#shared/records/cards';
 import { extractDocSummarySnippet } from './doc-summary';
-import { buildStoryFlowGraph, mergeSyncedStoryFlowNodes, resolveDirectionalHandles } from './flow-graph';
+import {
+  buildStoryFlowEdges,
+  buildStoryFlowNodes,
+  mergeSyncedStoryFlowNodes,
+  resolveDirectionalHandles,
+} from './flow-graph';
 import { computeBoundingFrameForPlacements, isPlacementCenterInsideFrame } from './geometry';
 import { cardsOfOutline, layOutOutline } from './outline-import';
 import { projectSparklinePoints } from './sticky-card-footer';
@@ -70,27 +75,30 @@ describe('the canvas', () => {
     activeDocument: '正文/一.md',
     summariesByRelPath: { '正文/一.md': '他来了' },
     inlineEditPlacementId: null,
-    editingEdgeId: null,
   };
-  const draw = (placements: CardPlacement[], edges = [edge('a', 'b')]) =>
-    buildStoryFlowGraph(page({ placements, edges }), context);
+  const draw = (placements: CardPlacement[]) => buildStoryFlowNodes(page({ placements }), context);
 
   test('knows what became of the document of a card', () => {
-    const { nodes, edges } = draw([at(0, 0, 'a'), at(300, 0, 'b')], [edge('a', 'b'), edge('a', 'frame-1')]);
+    const nodes = draw([at(0, 0, 'a'), at(300, 0, 'b')]);
     expect(nodes[0]!.data).toMatchObject({ docPreview: '他来了', isBrokenLink: true, isActiveFile: true });
     expect(nodes[1]!.data).toMatchObject({ card: null, isBrokenLink: false });
-    expect(edges.map(({ id }) => id)).toEqual(['a-b']);
-    const unknownTree = buildStoryFlowGraph(page({ placements: [at(0, 0, 'a')] }), {
+    const unknownTree = buildStoryFlowNodes(page({ placements: [at(0, 0, 'a')] }), {
       ...context,
       documents: new Set(),
     });
-    expect(unknownTree.nodes[0]!.data).toMatchObject({ isBrokenLink: false });
+    expect(unknownTree[0]!.data).toMatchObject({ isBrokenLink: false });
+  });
+
+  test('draws lines between cards only', () => {
+    const edges = [edge('a', 'b'), edge('a', 'frame-1')];
+    const drawn = buildStoryFlowEdges(page({ placements: [at(0, 0, 'a'), at(300, 0, 'b')], edges }), new Map(), null);
+    expect(drawn.map(({ id }) => id)).toEqual(['a-b']);
   });
 
   test('draws again only what has changed, and leaves alone what is in the hand', () => {
-    const live = draw([at(0, 0, 'a'), at(300, 0, 'b'), at(600, 0, 'c')]).nodes;
+    const live = draw([at(0, 0, 'a'), at(300, 0, 'b'), at(600, 0, 'c')]);
     live[1] = { ...live[1]!, position: { x: 350, y: 20 }, selected: true };
-    const next = draw([at(0, 0, 'a'), at(300, 0, 'b'), at(600, 50, 'c')]).nodes;
+    const next = draw([at(0, 0, 'a'), at(300, 0, 'b'), at(600, 50, 'c')]);
     const merged = mergeSyncedStoryFlowNodes(live, next, new Set(['b']));
     expect(merged.map((node, index) => node === live[index])).toEqual([true, true, false]);
     expect(mergeSyncedStoryFlowNodes(merged, next, new Set())[1]).toMatchObject({

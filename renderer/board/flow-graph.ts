@@ -13,37 +13,38 @@ interface StoryFlowContext {
   activeDocument: string | null;
   summariesByRelPath: Record<string, string>;
   inlineEditPlacementId: string | null;
-  editingEdgeId: string | null;
 }
 
 /** Moving dashes are painted anew all the time; by the hundred they would take every frame. */
 const MAX_FLOWING_EDGES = 12;
 
-interface StoryFlowGraph {
-  nodes: StoryNode[];
-  edges: StoryFlowEdge[];
-}
+/** Turns the frames and cards of a page into what the canvas draws: cards above lines, frames below them. */
+export const buildStoryFlowNodes = (
+  { frames, placements }: Pick<CanvasPage, 'frames' | 'placements'>,
+  context: StoryFlowContext,
+): StoryNode[] => [...frames.map(frameNode), ...placements.map((placement) => cardNode(placement, context))];
 
-/** Turns a page into what the canvas draws: lines above frames, cards above both. */
-export function buildStoryFlowGraph(page: CanvasPage, context: StoryFlowContext): StoryFlowGraph {
+/** Apart from the cards, because there are more lines than those, and most changes leave them alone. */
+export function buildStoryFlowEdges(
+  page: Pick<CanvasPage, 'edges' | 'placements' | 'edgeStyle'>,
+  cardsById: StoryFlowContext['cardsById'],
+  editingEdgeId: string | null,
+): StoryFlowEdge[] {
   const placements = new Map(page.placements.map((placement) => [placement.id, placement]));
   const flows = page.edges.filter(({ dashed }) => dashed).length <= MAX_FLOWING_EDGES;
   const dashes = flows ? 'is-dashed is-flowing' : 'is-dashed';
-  return {
-    nodes: [...page.frames.map(frameNode), ...page.placements.map((placement) => cardNode(placement, context))],
-    edges: page.edges.flatMap((edge) => {
-      const source = placements.get(edge.source);
-      const target = placements.get(edge.target);
-      if (!source || !target) return [];
-      const [from, to] = [source, target].map(({ cardId }) => titleOf(context.cardsById.get(cardId)));
-      return {
-        ...flowEdge(edge, page.edgeStyle, source, target),
-        ariaLabel: `从「${from}」到「${to}」${edge.label ? `：${edge.label}` : ''}`,
-        className: edge.dashed ? dashes : undefined,
-        selected: edge.id === context.editingEdgeId,
-      };
-    }),
-  };
+  return page.edges.flatMap((edge) => {
+    const source = placements.get(edge.source);
+    const target = placements.get(edge.target);
+    if (!source || !target) return [];
+    const [from, to] = [source, target].map(({ cardId }) => titleOf(cardsById.get(cardId)));
+    return {
+      ...flowEdge(edge, page.edgeStyle, source, target),
+      ariaLabel: `从「${from}」到「${to}」${edge.label ? `：${edge.label}` : ''}`,
+      className: edge.dashed ? dashes : undefined,
+      selected: edge.id === editingEdgeId,
+    };
+  });
 }
 
 export const MISSING_CARD = '卡片已不在卡片盒';
@@ -172,8 +173,8 @@ export function mergeSyncedStoryFlowEdges(live: StoryFlowEdge[], graph: StoryFlo
 const unchangedOr = <T>(before: T[], after: T[]): T[] =>
   before.length === after.length && after.every((item, index) => item === before[index]) ? before : after;
 
-/** Whether two records hold the same. The back end sends boards and cards anew with each answer. */
-export function isSame(a: unknown, b: unknown): boolean {
+/** Whether two records hold the same. */
+function isSame(a: unknown, b: unknown): boolean {
   if (a === b) return true;
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false;
   const keys = Object.keys(a);

@@ -12,7 +12,7 @@ import {
   useViewportStore,
   type ViewportStore,
 } from '@xyflow/react';
-import { useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useLayoutEffect, useMemo, useState } from 'react';
 import { CornersOut } from '#icon/CornersOut';
 import { Minus } from '#icon/Minus';
 import { Plus } from '#icon/Plus';
@@ -37,7 +37,12 @@ import { deselectByKey, openByKey } from './canvas-keys';
 import { FIT_VIEW_OPTIONS, fitStoryView, type StoryNode, useStorylineCanvasState } from './canvas-state';
 import { StoryCanvasToolbar } from './canvas-toolbar';
 import { handleDragOver, handleDrop, handlePaneDoubleClick, handlePaste } from './canvas-transfer';
-import { buildStoryFlowGraph, isSame, mergeSyncedStoryFlowEdges, mergeSyncedStoryFlowNodes } from './flow-graph';
+import {
+  buildStoryFlowEdges,
+  buildStoryFlowNodes,
+  mergeSyncedStoryFlowEdges,
+  mergeSyncedStoryFlowNodes,
+} from './flow-graph';
 import { useFocusRequests } from './focus-requests';
 import { handleNodeDrag, handleNodeDragStart, handleNodeDragStop } from './frame-drag';
 import { handleConnect } from './frame-edge-actions';
@@ -104,8 +109,7 @@ function useShownPage(pageId: string, isPopout: boolean): void {
 }
 
 /** Lets the canvas show the page whenever it changes, here or in another window. */
-function useProjection(newest: CanvasPage, activeRelPath: string | null): void {
-  const page = useFirstOfSame(newest);
+function useProjection({ frames, placements, edges, edgeStyle }: CanvasPage, activeRelPath: string | null): void {
   const snapshot = useWorkspaceStore((state) => state.snapshot);
   const book = useWorkspaceStore(activeBook);
   const cards = useCardStore((state) => state.cards);
@@ -119,33 +123,32 @@ function useProjection(newest: CanvasPage, activeRelPath: string | null): void {
     [snapshot, book],
   );
   const activeDocument = activeRelPath && toBookRelPath(book, snapshot?.mode, activeRelPath);
-  const graph = useMemo(
+  const projectedNodes = useMemo(
     () =>
-      buildStoryFlowGraph(page, {
-        cardsById,
-        documents,
-        activeDocument,
-        summariesByRelPath,
-        inlineEditPlacementId,
-        editingEdgeId,
-      }),
-    [page, cardsById, documents, activeDocument, summariesByRelPath, inlineEditPlacementId, editingEdgeId],
+      buildStoryFlowNodes(
+        { frames, placements },
+        { cardsById, documents, activeDocument, summariesByRelPath, inlineEditPlacementId },
+      ),
+    [frames, placements, cardsById, documents, activeDocument, summariesByRelPath, inlineEditPlacementId],
+  );
+  const projectedEdges = useMemo(
+    () => buildStoryFlowEdges({ edges, placements, edgeStyle }, cardsById, editingEdgeId),
+    [edges, placements, edgeStyle, cardsById, editingEdgeId],
   );
   useLayoutEffect(
     () =>
-      useStorylineCanvasState.setState(({ nodes, edges, movingNodeIds }) => ({
-        nodes: mergeSyncedStoryFlowNodes(nodes, graph.nodes, movingNodeIds),
-        edges: mergeSyncedStoryFlowEdges(edges, graph.edges),
+      useStorylineCanvasState.setState(({ nodes, movingNodeIds }) => ({
+        nodes: mergeSyncedStoryFlowNodes(nodes, projectedNodes, movingNodeIds),
       })),
-    [graph],
+    [projectedNodes],
   );
-}
-
-/** The back end answers a change with the same page once more, which is no reason to draw it again. */
-function useFirstOfSame(page: CanvasPage): CanvasPage {
-  const first = useRef(page);
-  if (!isSame(first.current, page)) first.current = page;
-  return first.current;
+  useLayoutEffect(
+    () =>
+      useStorylineCanvasState.setState((state) => ({
+        edges: mergeSyncedStoryFlowEdges(state.edges, projectedEdges),
+      })),
+    [projectedEdges],
+  );
 }
 
 const NODE_TYPES = { stickyCard: StickyStoryCardNode, storyFrame: StoryFrameNode };

@@ -60,7 +60,7 @@ describe('two changes under way', () => {
     void add('3');
     await bridge.answer('board:patch', both, 1);
     await bridge.answer('board:patch', one);
-    expect(store().board).toBe(both);
+    expect(store().board).toEqual(both);
   });
 
   test('a refused one is taken back and told, and the other stays', async () => {
