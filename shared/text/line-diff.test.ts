@@ -35,6 +35,15 @@ describe('the difference of two texts', () => {
     expect(shown('', '1\n2\n3')).toEqual(['+1', '+2', '+3']);
   });
 
+  test.each([1, 40, 60])('is exact when %d new lines and a changed one are far apart', (count) => {
+    const before = numbered(1200, '行');
+    const after = [...numbered(count, '新'), ...before.with(1100, '改')];
+    expect(computeLineDiff(before.join('\n'), after.join('\n'))).toMatchObject({
+      addedLines: count + 1,
+      removedLines: 1,
+    });
+  });
+
   test('counts everything but lists no more than asked', () => {
     const before = numbered(400, '旧').join('\n');
     const after = numbered(400, '新').join('\n');
