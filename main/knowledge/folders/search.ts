@@ -69,6 +69,7 @@ interface ChunkRow {
 function queryKbFtsSearch(db: Db, query: string, mountIds: readonly string[], filter: KbDocFilter): KbSearchHit[] {
   const limit = clamp(Math.trunc(filter.limit ?? DEFAULT_SEARCH_LIMIT), 1, MAX_SEARCH_LIMIT);
   const chunks = chunksToSearch(db, filterOf(mountIds, filter));
+  if (chunks.length === 0) return [];
   const terms = extractSearchTermsV2(query);
   const matches = scoreMatches(db, terms, rankChunks(db, terms, chunks, limit * 4));
   if (matches.length > 0) return pickHits(matches, terms, limit);
@@ -107,7 +108,7 @@ function rankMatches(db: Db, terms: readonly string[], { marks }: SearchedChunks
   if (!expression) return [];
   return db
     .prepare<[object], Ranked>(
-      `SELECT rowid, rank FROM kb_fts WHERE kb_fts MATCH @expression AND ${isMarked('rowid')}
+      `SELECT rowid, rank FROM kb_fts WHERE kb_fts MATCH @expression AND substr(@marks, rowid + 1, 1) = x'01'
        ORDER BY rank, rowid LIMIT @most`,
     )
     .raw()
@@ -135,16 +136,21 @@ function scoreMatches(db: Db, terms: readonly string[], ranked: readonly Ranked[
 function findSubstring(db: Db, wanted: string, chunks: readonly SearchedChunks[], most: number): Match[] {
   // Every pair of Chinese characters is in the index; without one all texts have to be read.
   const pairs = [...hanPairs(wanted)].map((pair) => `"${pair}"`).join(' AND ');
-  const search = db
+  const holding = db
     .prepare<[object], number>(
       pairs
         ? `SELECT c.id FROM kb_fts f CROSS JOIN kb_chunks c ON c.id = f.rowid
-           WHERE f.kb_fts MATCH @pairs AND ${isMarked('f.rowid')} AND instr(c.search_text, @wanted) > 0
-           ORDER BY c.id LIMIT @most`
-        : `SELECT id FROM kb_chunks WHERE ${isMarked('id')} AND instr(search_text, @wanted) > 0 ORDER BY id LIMIT @most`,
+           WHERE f.kb_fts MATCH @pairs AND instr(c.search_text, @wanted) > 0 ORDER BY c.id`
+        : 'SELECT id FROM kb_chunks WHERE instr(search_text, @wanted) > 0 ORDER BY id',
     )
     .pluck();
-  const ids = chunks.flatMap(({ marks }) => search.all({ pairs, marks, wanted, most })).slice(0, most);
+  const found = chunks.map(({ marks, count }) => ({ marks, most: Math.min(most, count), ids: [] as number[] }));
+  for (const id of holding.iterate({ pairs, wanted })) {
+    const ofKind = found.find(({ marks }) => marks[id] === 1);
+    if (ofKind && ofKind.ids.length < ofKind.most) ofKind.ids.push(id);
+    if (found.every(({ ids, most }) => ids.length === most)) break;
+  }
+  const ids = found.flatMap((ofKind) => ofKind.ids).slice(0, most);
   return readChunks(db, ids).map((row) => ({ score: row.docKind === 'note' ? 16 : 4, ...row }));
 }
 
@@ -194,9 +200,6 @@ interface SearchedChunks {
   /** One byte for each chunk id: 1 for those that are searched. */
   marks: Buffer;
 }
-
-/** The condition that a chunk is among the marked ones. */
-const isMarked = (id: string) => `substr(@marks, ${id} + 1, 1) = x'01'`;
 
 /** The last answer for each database. To look up every match by itself would take seconds in a large index. */
 const lastChunks = new WeakMap<Db, { key: string; chunks: SearchedChunks[] }>();
