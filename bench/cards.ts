@@ -1,12 +1,12 @@
 import type { Page } from 'playwright-core';
 import { Program } from '../tests/journeys/harness';
-import { type Bench, limit, meterWork } from './measure';
+import { type Bench, limit, meterWork, time } from './measure';
 
 const CARDS = 10_000;
 const NOTES = 2000;
 const KEYS = '灯塔下第三块石头';
 
-/** Searches a card box of ten thousand, and lets the relation graph of two thousand notes settle. */
+/** Searches a card box of ten thousand, changes one of them, and lets the relation graph of two thousand notes settle. */
 const bench: Bench = async () => {
   const program = Program.start();
   try {
@@ -17,6 +17,11 @@ const bench: Bench = async () => {
         what: `scripts for a key in the search over ${CARDS.toLocaleString('en')} cards`,
         ms: await search(page),
         ...limit(16),
+      },
+      {
+        what: `change one of ${CARDS.toLocaleString('en')} cards`,
+        ms: await time(() => change(page), 9),
+        ...limit(100),
       },
       {
         what: `work for a frame while ${NOTES.toLocaleString('en')} notes settle in the relation graph`,
@@ -45,6 +50,13 @@ async function search(page: Page): Promise<number> {
   }
   return ((await scripts()) - before) / KEYS.length;
 }
+
+const change = (page: Page) =>
+  page.evaluate(async () => {
+    const input = { id: 'card-5000', content: `灯灭了。${performance.now()}` };
+    const answer = await window.novelApi!.cards.upsert({ input });
+    if (!answer.ok) throw new Error(answer.error);
+  });
 
 async function settle(page: Page): Promise<number> {
   const worked = await meterWork(page, 'TaskDuration');

@@ -64,6 +64,6 @@ test('a record in pieces is the same text, however long its list is', () => {
   const cards = Array.from({ length: 65 }, (_, at) => ({ id: at, tags: at % 3 ? ['海', '灯'] : [] }));
   const lists = [0, 1, 20, 21, 40, 65].map((length) => ({ version: 1, cards: cards.slice(0, length) }));
   for (const record of [{}, { cards, version: 1 }, ...lists])
-    expect(jsonPieces(record).join('')).toBe(jsonText(record));
-  expect(jsonPieces({ cards }).length).toBeGreaterThan(3);
+    expect([...jsonPieces(record)].join('')).toBe(jsonText(record));
+  expect([...jsonPieces({ cards })].length).toBeGreaterThan(3);
 });
