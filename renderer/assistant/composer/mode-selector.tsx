@@ -4,8 +4,7 @@ import { CaretDown } from '#icon/CaretDown';
 import { Check } from '#icon/Check';
 import { SlidersHorizontal } from '#icon/SlidersHorizontal';
 import type { ModeSpec } from '#shared/records/assistant';
-import { useDismissal } from '../../controls/dismissal';
-import { useTabOrder } from '../../controls/tab-order';
+import { useOpenedPanel } from '../../controls/opened-panel';
 import { useAssistantStore } from '../../state/assistant-store';
 import { useSettingsStore } from '../../state/settings-store';
 import { AssistantModeIconGlyph } from '../mode-icons';
@@ -25,20 +24,12 @@ export function AssistantModeSelector({ bookKey }: { bookKey: string | null }) {
   const active = modes.find(({ id }) => id === activeModeId) ?? modes[0];
   const about = active ? `创作模式 · ${active.name}：${active.description}` : '切换创作模式';
 
-  useDismissal(
-    isOpen,
-    () => [pill.current, menu.current],
-    (by) => {
-      setOpen(false);
-      if (by === 'escape') requestAnimationFrame(() => pill.current?.focus());
-    },
-  );
   const close = () => setOpen(false);
-  useTabOrder(isOpen, () => pill.current, menu, close);
+  useOpenedPanel(isOpen, () => pill.current, menu, close);
   useArrowKeys(isOpen, () => [...(menu.current?.querySelectorAll<HTMLElement>('[role=option]') ?? [])]);
 
   function handleSelectMode(modeId: string): void {
-    setOpen(false);
+    close();
     if (!busy && modeId !== active?.id) void useAssistantStore.getState().setMode(modeId);
   }
 
@@ -68,7 +59,7 @@ export function AssistantModeSelector({ bookKey }: { bookKey: string | null }) {
           active={active}
           onSelect={handleSelectMode}
           onManage={() => {
-            setOpen(false);
+            close();
             void useSettingsStore.getState().openModal('skills', bookKey);
           }}
         />

@@ -5,11 +5,10 @@ import { GearSix } from '#icon/GearSix';
 import { PlugsConnected } from '#icon/PlugsConnected';
 import { Stack } from '#icon/Stack';
 import { X } from '#icon/X';
-import { useDismissal } from '../../controls/dismissal';
 import { FieldError } from '../../controls/error-note';
 import { ModalShell } from '../../controls/modal-shell';
+import { useOpenedPanel } from '../../controls/opened-panel';
 import { MinimalCheck } from '../../controls/switches';
-import { useTabOrder } from '../../controls/tab-order';
 import { useSettingsStore } from '../../state/settings-store';
 import { countActive, type KnowledgeSummary, useBookKnowledge } from './book-knowledge';
 import { knowledgePosition } from './knowledge-position';
@@ -133,15 +132,7 @@ function Popover({
     return () => window.removeEventListener('resize', update);
   }, [anchorEl, placement, align, watched]);
 
-  useDismissal(
-    true,
-    () => [element.current, anchorEl],
-    (by) => {
-      onClose();
-      if (by === 'escape') requestAnimationFrame(() => anchorEl?.focus());
-    },
-  );
-  useTabOrder(true, () => anchorEl, element, onClose);
+  useOpenedPanel(true, () => anchorEl, element, onClose);
 
   return createPortal(
     <div

@@ -1,4 +1,31 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
+import { useDismissal } from './dismissal';
+
+type Opener = () => HTMLElement | null | undefined;
+
+/**
+ * For a panel that floats over the page, beside the button that has opened it. It closes at a press outside, at Escape,
+ * after which the button has the focus, and when the Tab key leaves it.
+ */
+export function useOpenedPanel(
+  isOpen: boolean,
+  opener: Opener,
+  panel: RefObject<HTMLElement | null>,
+  close: () => void,
+): void {
+  useDismissal(
+    isOpen,
+    () => [opener(), panel.current, ...selectMenus()],
+    (by) => {
+      close();
+      if (by === 'escape') requestAnimationFrame(() => opener()?.focus());
+    },
+  );
+  useTabOrder(isOpen, opener, panel, close);
+}
+
+/** The menu of a select in a panel floats outside of it. */
+export const selectMenus = () => document.querySelectorAll('.select-menu');
 
 const STOPS = ':is(button, input, textarea):enabled:not([tabindex="-1"])';
 
@@ -9,7 +36,7 @@ const STOPS = ':is(button, input, textarea):enabled:not([tabindex="-1"])';
  */
 export function useTabOrder(
   isOpen: boolean,
-  opener: () => HTMLElement | null | undefined,
+  opener: Opener,
   panel: RefObject<HTMLElement | null>,
   close: () => void,
 ): void {
