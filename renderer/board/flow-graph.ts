@@ -1,6 +1,7 @@
 import type { BoardFrame, CanvasPage, CardPlacement, StoryEdge } from '#shared/records/board';
 import type { BookCard } from '#shared/records/cards';
 import { linkedRelPath } from '../cards/linked-documents';
+import { withKnownParts } from '../state/known-parts';
 import type { StickyCardNode, StoryFlowEdge, StoryFrameNode, StoryNode } from './canvas-state';
 import { centreOf, getPlacementSize } from './geometry';
 
@@ -146,15 +147,14 @@ export function mergeSyncedStoryFlowNodes(
       const shown = liveById.get(node.id);
       if (!shown) return node;
       const { position, width, height, measured, selected, dragging, resizing } = shown;
-      const merged = {
+      return withKnownParts(shown, {
         ...node,
         ...(selected !== undefined && { selected }),
         ...(dragging !== undefined && { dragging }),
         ...(resizing !== undefined && { resizing }),
         ...((moving.has(node.id) || resizing) && { position }),
         ...(resizing && { width, height, measured }),
-      } as StoryNode;
-      return isSame(shown, merged) ? shown : merged;
+      } as StoryNode);
     }),
   );
 }
@@ -163,23 +163,9 @@ export function mergeSyncedStoryFlowEdges(live: StoryFlowEdge[], graph: StoryFlo
   const liveById = new Map(live.map((edge) => [edge.id, edge]));
   return unchangedOr(
     live,
-    graph.map((edge) => {
-      const shown = liveById.get(edge.id);
-      return shown && isSame(shown, edge) ? shown : edge;
-    }),
+    graph.map((edge) => withKnownParts(liveById.get(edge.id), edge)),
   );
 }
 
 const unchangedOr = <T>(before: T[], after: T[]): T[] =>
   before.length === after.length && after.every((item, index) => item === before[index]) ? before : after;
-
-/** Whether two records hold the same. */
-function isSame(a: unknown, b: unknown): boolean {
-  if (a === b) return true;
-  if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false;
-  const keys = Object.keys(a);
-  return (
-    keys.length === Object.keys(b).length &&
-    keys.every((key) => isSame((a as Record<string, unknown>)[key], (b as Record<string, unknown>)[key]))
-  );
-}
