@@ -125,7 +125,7 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
       if (event.nativeEvent.isComposing) return;
       if (event.key === 'Escape') edit.cancelAndExit();
       else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) edit.commitAndExit();
-      else if (event.key === 'Enter' && event.target === titleField.current) bodyField.current?.focus();
+      else if (isOnward(event) && event.target === titleField.current) bodyField.current?.focus();
       else return;
       event.preventDefault();
     },
@@ -133,6 +133,9 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
 
   return { draft, ...edit, container, titleField, bodyField };
 }
+
+/** From the title to the text. The buttons between them would take a space for a press. */
+const isOnward = ({ key, shiftKey }: KeyboardEvent) => key === 'Enter' || (key === 'Tab' && !shiftKey);
 
 /** A card that was just made begins with its title. */
 const isFreshCard = ({ origin, content, title }: BookCard) =>

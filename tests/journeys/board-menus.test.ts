@@ -73,6 +73,8 @@ test('an empty page offers the first card, and the menu of the bare canvas the n
   await item('在此处新建卡片').click();
   await main.getByLabel('卡片标题').and(main.locator(':focus')).waitFor();
   await main.keyboard.type('归来');
+  await main.keyboard.press('Tab');
+  await main.getByLabel('卡片内容').and(main.locator(':focus')).waitFor();
   await main.keyboard.press('Control+Enter');
   await stored(() => card('归来')).toBeTruthy();
 });
