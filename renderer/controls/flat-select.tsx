@@ -101,6 +101,7 @@ export function FlatSelect({
   }, [open, highlighted, geometry]);
 
   const handleKeyDown = (event: KeyboardEvent) => {
+    if (event.key === 'Tab') return closeMenu(false);
     const act = {
       ArrowDown: () => (open ? moveHighlight(1) : openMenu()),
       ArrowUp: () => (open ? moveHighlight(-1) : openMenu()),

@@ -104,7 +104,9 @@ test('a passage is coloured and planted as a hint, and the ledger leads back to 
   await page.getByText('红线是母亲的手法').click();
   await tab('第1章 借灯').and(page.locator('[aria-selected=true]')).waitFor();
   await page.locator('.cm-line .qv-foreshadow-anchor').first().waitFor();
-  await page.getByTitle('标为已回收').click();
+  await page.getByTitle('标为已回收').press('Enter');
+  // The button is gone. The next key is for the ledger, not for the chapter.
+  await page.getByRole('tab', { name: '待回收 (0)' }).and(page.locator(':focus')).waitFor();
   await page.getByRole('tab', { name: '已回收 (1)' }).click();
   await page.getByText('回收于：第1章 借灯').waitFor();
 

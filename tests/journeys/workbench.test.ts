@@ -41,6 +41,8 @@ test('the menu of a tab puts it into a split and takes it back, with the caret i
   await page.getByRole('treeitem', { name: '第13章 还灯' }).dblclick();
   await isSelected('第13章 还灯');
   const choose = async (entry: string) => {
+    // On the way from the text to its tab, the keys pass the title.
+    await page.getByLabel('文档标题').and(page.locator('.dv-active-group *')).focus();
     await tab('第13章 还灯').focus();
     await page.keyboard.press('ContextMenu');
     await page.getByRole('menuitem', { name: entry }).press('Enter');
@@ -101,18 +103,29 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
 
 test('the Tab key goes through the panel of a button before what follows the button', async () => {
   const isFocused = (control: Locator) => control.and(page.locator(':focus')).waitFor();
+  const panel = page.getByRole('dialog', { name: '排版字体设置' });
+  const fonts = page.getByRole('combobox', { name: '选择正文字体' });
   await button('字体').focus();
   await page.keyboard.press('Enter');
-  await page.getByRole('dialog', { name: '排版字体设置' }).waitFor();
+  await panel.waitFor();
   await page.keyboard.press('Tab');
-  await isFocused(page.getByRole('combobox', { name: '选择正文字体' }));
+  await isFocused(fonts);
+  await page.keyboard.press('Enter');
+  await page.locator('.select-menu').waitFor();
+  await page.keyboard.press('Tab');
+  await page.locator('.select-menu').waitFor({ state: 'detached' });
+  await page.keyboard.press('Shift+Tab');
+  await isFocused(fonts);
   await page.keyboard.press('Shift+Tab');
   await isFocused(button('字体'));
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Escape');
+  await isFocused(button('字体'));
+  await page.keyboard.press('Enter');
   await page.getByLabel('首行缩进（两字符）').focus();
   await page.keyboard.press('Tab');
   await isFocused(button('背景'));
-  await page.keyboard.press('Escape');
-  await isFocused(button('字体'));
+  await panel.waitFor({ state: 'detached' });
 });
 
 test('the left sidebar is dragged, dragged shut, and brought back from its edge', async () => {
