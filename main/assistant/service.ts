@@ -15,7 +15,7 @@ import { trimmedText } from '#shared/values';
 import { SandboxError } from '../errors';
 import { followUp } from '../follow-up';
 import type { MainWindowManager } from '../windows';
-import { announceUndo, announceWrite } from './book-changes';
+import { announceChange } from './book-changes';
 import { resolveIntegrityKey } from './checkpoints';
 import { handleAssistantSlashCommand } from './commands';
 import { BookEntries, type OwnedEntry, SESSION_LOST } from './entries';
@@ -163,7 +163,7 @@ export class AssistantService implements TurnHooks {
     if (entry.busy) throw new Error('请先停止当前生成的对话，再执行撤回操作');
     if (!entry.adapter) throw new SandboxError('NO_BOOK_SELECTED', '当前未绑定作品目录，无法撤回文件修改');
     const { relPath } = entry.ledger.undoCheckpoint(changeId, includeLater, entry.adapter);
-    announceUndo(this.options.windows, entry, relPath);
+    announceChange(this.options.windows, entry, relPath);
     return this.#showState(entry);
   }
 
@@ -257,7 +257,7 @@ export class AssistantService implements TurnHooks {
       if (!stagedChangeId) followUp('taking back a write that the writer could not take back', restore);
       throw error;
     }
-    announceWrite(this.options.windows, entry, snapshot);
+    announceChange(this.options.windows, entry, snapshot.relPath);
     if (entry.busy) {
       entry.liveFileChanges.push(fileChange);
       const { bookKey, requestId, liveFileChanges } = entry;
