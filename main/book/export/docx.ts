@@ -4,7 +4,7 @@ import type { ExportVolume } from './chapters';
 import { escapeXml, XML_DECLARATION } from './xml';
 
 /** A Word document of one section: volumes and chapters are headings of the first and second level. */
-export function buildDocxExport(bookTitle: string, author: string, volumes: readonly ExportVolume[]): Promise<Buffer> {
+export function buildDocxExport(bookTitle: string, author: string, volumes: readonly ExportVolume[]): Buffer {
   const paragraphs = [PARAGRAPHS.title(bookTitle)];
   if (author) paragraphs.push(PARAGRAPHS.author(`作者：${author}`));
   for (const { name, chapters } of volumes) {

@@ -5,7 +5,7 @@ import type { ExportVolume } from './chapters';
 import { escapeXml, XML_DECLARATION } from './xml';
 
 /** An EPUB 3 book with a page for each chapter, which older readers can use too. */
-export function buildEpubExport(bookTitle: string, author: string, volumes: readonly ExportVolume[]): Promise<Buffer> {
+export function buildEpubExport(bookTitle: string, author: string, volumes: readonly ExportVolume[]): Buffer {
   const pages = volumes
     .flatMap(({ name, chapters }) => chapters.map((chapter) => ({ ...chapter, volume: escapeXml(name) })))
     .map((chapter, index) => {

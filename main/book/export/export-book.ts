@@ -16,7 +16,7 @@ import { buildTxtExport } from './txt';
 
 const BUILDERS: Record<
   ExportFormat,
-  (title: string, author: string, volumes: readonly ExportVolume[]) => string | Promise<Buffer>
+  (title: string, author: string, volumes: readonly ExportVolume[]) => string | Buffer
 > = { txt: buildTxtExport, epub: buildEpubExport, docx: buildDocxExport };
 
 interface ExportRequest extends ChapterOptions {
@@ -28,14 +28,14 @@ interface ExportRequest extends ChapterOptions {
 }
 
 /** Writes the chosen chapters as one file, which is there whole or not at all. */
-export async function exportBook(request: ExportRequest): Promise<ExportResult> {
+export function exportBook(request: ExportRequest): ExportResult {
   const { bookRoot, format } = request;
   if (!trimmedText(request.outputPath)) throw new SandboxError('OUTPUT_PATH_REQUIRED', '请指定导出文件保存路径');
   const outputPath = resolve(request.outputPath);
   const volumes = collectExportVolumes(bookRoot, request);
   if (volumes.length === 0) throw new SandboxError('EMPTY_EXPORT', '所选分卷或 正文/ 下暂无可导出的章节');
   const title = trimmedText(request.bookTitle) ?? (basename(bookRoot) || UNNAMED_BOOK);
-  atomicWriteFile(outputPath, await BUILDERS[format](title, trimmedText(request.author) ?? '', volumes));
+  atomicWriteFile(outputPath, BUILDERS[format](title, trimmedText(request.author) ?? '', volumes));
   return { outputPath, format, ...totalsOf(volumes) };
 }
 
