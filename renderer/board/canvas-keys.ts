@@ -7,7 +7,7 @@ import { useStorylineCanvasState, withSelection } from './canvas-state';
 const canvas = useStorylineCanvasState;
 const ITEM = '.react-flow__node, .react-flow__edge';
 
-/** Gives the keys to a card, a frame or a line. */
+/** Gives the focus to a card, a frame or a line. */
 export function focusItem(id: string): void {
   const item = document.querySelector<HTMLElement>(`:is(${ITEM})[data-id="${CSS.escape(id)}"]`);
   item?.focus({ preventScroll: true });

@@ -34,7 +34,7 @@ export function StoryNodeInspector() {
   return selectedPlacementIds.length >= 2 && <SelectionBar ids={selectedPlacementIds} />;
 }
 
-/** The keys return to the item that the bar was opened for. */
+/** The focus returns to the item that the bar was opened for. */
 const Close = ({ title, id }: { title: string; id: string }) => (
   <IconButton
     icon={X}
