@@ -6,7 +6,6 @@ import { X } from '#icon/X';
 import { GLOBAL_BOOK_KEY } from '#shared/records/assistant';
 import { IconButton } from '../controls/icon-button';
 import { Loading } from '../controls/loading';
-import { useAssistantDraftStore } from '../state/assistant-draft-store';
 import { useAssistantStore } from '../state/assistant-store';
 import { useSettingsStore } from '../state/settings-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
@@ -80,8 +79,10 @@ function Conversation({ message }: { message: RefObject<HTMLTextAreaElement | nu
     <MessageTimeline
       runtime={runtime}
       onSelectStarterPrompt={(text) => {
-        useAssistantDraftStore.getState().setDraftPrompt(text);
-        message.current?.focus();
+        // Typed over what is there, so that the writer can undo it.
+        message.current!.focus();
+        message.current!.select();
+        document.execCommand('insertText', false, text);
       }}
       onRespondPermission={useAssistantStore.getState().respondPermission}
     />

@@ -57,8 +57,12 @@ afterAll(async () => {
 
 test('the next question is typed while an answer streams, and stays when it ends', async () => {
   await shot('empty');
+  await field().pressSequentially('潮水');
   await page.getByRole('button', { name: /^检查我最近写完的设定/ }).click();
-  // Whoever has chosen a question goes on with it.
+  expect(await field().inputValue()).toMatch(/^检查我最近写完的设定/);
+  // Whoever has chosen a question goes on with it, or with the former one.
+  await page.keyboard.press('Control+z');
+  expect(await field().inputValue()).toBe('潮水');
   await page.keyboard.press('Control+a');
   await page.keyboard.press('Delete');
   expect(await field().inputValue()).toBe('');
