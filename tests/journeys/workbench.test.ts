@@ -69,6 +69,8 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
   await button('书架').click();
   await page.getByTitle('打开《退潮以后》').click();
   await caret();
+  for (const key of ['Control+a', 'Escape', 'Tab']) await page.keyboard.press(key);
+  await page.locator('.backlinks-head:focus').waitFor();
   await page.keyboard.press('Control+Shift+F');
   await page.getByLabel('搜索本书章节、大纲、人物与设定').and(page.locator(':focus')).waitFor();
   await page.keyboard.press('F11');
