@@ -9,7 +9,7 @@ const [a, b, c, d] = ['a', 'b', 'c', 'd'].map(card) as [object, object, object, 
 const event = (cards: readonly object[]): ToPage => ({
   kind: 'event',
   channel: 'cards:changed',
-  payload: { bookId: '书', collection: { cards, version: 1 } },
+  payload: { bookId: '书', newest: frozen({ tags: [] }), collection: { cards, version: 1 } },
 });
 
 /** Sends the lists one after the other, and returns how many items went over the channel for each. */

@@ -21,10 +21,10 @@ export class LongListSender {
   readonly #sent = new Map<string, readonly unknown[]>();
 
   shorten(message: ToPage): ToPage {
-    const path = pathOfFrozenList(message);
-    const name = path?.at(-1);
-    if (!path || !name) return message;
-    const list = path.reduce(fieldOf, message) as unknown as readonly unknown[];
+    const longest = longestFrozenList(message);
+    if (!longest) return message;
+    const { path, list } = longest;
+    const name = path.at(-1)!;
     const last = this.#sent.get(name) ?? [];
     this.#sent.set(name, list);
     const most = Math.min(last.length, list.length);
@@ -58,14 +58,16 @@ const isSame = (a: unknown, b: unknown) => a === b && Object.isFrozen(a);
 
 const fieldOf = (value: object, name: string) => (value as Record<string, object>)[name]!;
 
-function pathOfFrozenList(value: unknown): string[] | undefined {
-  if (Array.isArray(value)) return Object.isFrozen(value) ? [] : undefined;
+/** A card's tags are frozen lists too, and may come before the list of all cards. */
+function longestFrozenList(value: unknown): { path: string[]; list: readonly unknown[] } | undefined {
+  if (Array.isArray(value)) return Object.isFrozen(value) ? { path: [], list: value } : undefined;
   if (!isPlainObject(value)) return undefined;
+  let longest: ReturnType<typeof longestFrozenList>;
   for (const [name, inner] of Object.entries(value)) {
-    const path = pathOfFrozenList(inner);
-    if (path) return [name, ...path];
+    const found = longestFrozenList(inner);
+    if (found && found.list.length > (longest?.list.length ?? -1)) longest = { ...found, path: [name, ...found.path] };
   }
-  return undefined;
+  return longest;
 }
 
 /** A copy of the value with something else at the path. */
