@@ -170,6 +170,17 @@ test('an input method that begins the next question while the last one is being 
   await expect.poll(() => field().inputValue()).toBe('哪里');
   await button('发送消息').waitFor();
   await field().fill('');
+
+  // Another panel takes the place of the field, by a key.
+  await ask('潮水几点涨？');
+  await compose('n');
+  await page.locator('.ask').getByText('潮水几点涨？').waitFor();
+  for (const panel of ['卡片', '助手']) {
+    await button(panel).evaluate((opener: HTMLElement) => opener.click());
+  }
+  await expect.poll(() => field().inputValue()).toBe('n');
+  await button('发送消息').waitFor();
+  await field().fill('');
 });
 
 test('with the permission of the writer the assistant changes a chapter, and the change is taken back', async () => {

@@ -32,7 +32,10 @@ export function AssistantComposer({ field }: { field: RefObject<HTMLTextAreaElem
         className="composer"
         aria-label="提问"
         onCompositionStart={({ target }) => {
-          composition.current = new Promise((end) => target.addEventListener('compositionend', end, { once: true }));
+          // When the field is taken away, it only loses the focus.
+          composition.current = new Promise((end) => {
+            for (const event of ['compositionend', 'blur']) target.addEventListener(event, end, { once: true });
+          });
         }}
       >
         <ComposerContextRow key={book?.bookRoot} book={book} />
