@@ -90,6 +90,10 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
   await button('还原抽屉高度').waitFor();
   await page.keyboard.press('Alt+B');
   await caret();
+  // The Tab key passes the field for a question.
+  await page.getByTitle(/^发送时将附带/).focus();
+  await page.keyboard.press('Tab');
+  await page.getByLabel('消息', { exact: true }).and(page.locator(':focus')).waitFor();
   await button('收起左侧目录栏').focus();
   await page.keyboard.press('Enter');
   await caret();
