@@ -2,12 +2,7 @@ import { describe, expect, test } from 'vitest';
 import type { CanvasPage, CardPlacement, OutlinePresetNode } from '#shared/records/board';
 import type { BookCard, CardInput } from '#shared/records/cards';
 import { extractDocSummarySnippet } from './doc-summary';
-import {
-  buildStoryFlowEdges,
-  buildStoryFlowNodes,
-  mergeSyncedStoryFlowNodes,
-  resolveDirectionalHandles,
-} from './flow-graph';
+import { buildStoryFlowGraph, mergeSyncedStoryFlowNodes, resolveDirectionalHandles } from './flow-graph';
 import { computeBoundingFrameForPlacements, isPlacementCenterInsideFrame } from './geometry';
 import { cardsOfOutline, layOutOutline } from './outline-import';
 import { projectSparklinePoints } from './sticky-card-footer';
@@ -75,23 +70,24 @@ describe('the canvas', () => {
     activeDocument: '正文/一.md',
     summariesByRelPath: { '正文/一.md': '他来了' },
     inlineEditPlacementId: null,
+    editingEdgeId: null,
   };
-  const draw = (placements: CardPlacement[]) => buildStoryFlowNodes(page({ placements }), context);
+  const draw = (placements: CardPlacement[]) => buildStoryFlowGraph(page({ placements }), context).nodes;
 
   test('knows what became of the document of a card', () => {
     const nodes = draw([at(0, 0, 'a'), at(300, 0, 'b')]);
     expect(nodes[0]!.data).toMatchObject({ docPreview: '他来了', isBrokenLink: true, isActiveFile: true });
     expect(nodes[1]!.data).toMatchObject({ card: null, isBrokenLink: false });
-    const unknownTree = buildStoryFlowNodes(page({ placements: [at(0, 0, 'a')] }), {
+    const unknownTree = buildStoryFlowGraph(page({ placements: [at(0, 0, 'a')] }), {
       ...context,
       documents: new Set(),
     });
-    expect(unknownTree[0]!.data).toMatchObject({ isBrokenLink: false });
+    expect(unknownTree.nodes[0]!.data).toMatchObject({ isBrokenLink: false });
   });
 
   test('draws lines between cards only', () => {
     const edges = [edge('a', 'b'), edge('a', 'frame-1')];
-    const drawn = buildStoryFlowEdges(page({ placements: [at(0, 0, 'a'), at(300, 0, 'b')], edges }), new Map(), null);
+    const drawn = buildStoryFlowGraph(page({ placements: [at(0, 0, 'a'), at(300, 0, 'b')], edges }), context).edges;
     expect(drawn.map(({ id }) => id)).toEqual(['a-b']);
   });
 

@@ -14,23 +14,19 @@ interface StoryFlowContext {
   activeDocument: string | null;
   summariesByRelPath: Record<string, string>;
   inlineEditPlacementId: string | null;
+  editingEdgeId: string | null;
 }
 
 /** Moving dashes are painted anew all the time; by the hundred they would take every frame. */
 const MAX_FLOWING_EDGES = 12;
 
-/** Turns the frames and cards of a page into what the canvas draws: cards above lines, frames below them. */
-export const buildStoryFlowNodes = (
-  { frames, placements }: Pick<CanvasPage, 'frames' | 'placements'>,
-  context: StoryFlowContext,
-): StoryNode[] => [...frames.map(frameNode), ...placements.map((placement) => cardNode(placement, context))];
+/** Turns a page into what the canvas draws: cards above lines, frames below them. */
+export const buildStoryFlowGraph = (page: CanvasPage, context: StoryFlowContext) => ({
+  nodes: [...page.frames.map(frameNode), ...page.placements.map((placement) => cardNode(placement, context))],
+  edges: flowEdges(page, context),
+});
 
-/** Apart from the cards, because there are more lines than those, and most changes leave them alone. */
-export function buildStoryFlowEdges(
-  page: Pick<CanvasPage, 'edges' | 'placements' | 'edgeStyle'>,
-  cardsById: StoryFlowContext['cardsById'],
-  editingEdgeId: string | null,
-): StoryFlowEdge[] {
+function flowEdges(page: CanvasPage, { cardsById, editingEdgeId }: StoryFlowContext): StoryFlowEdge[] {
   const placements = new Map(page.placements.map((placement) => [placement.id, placement]));
   const flows = page.edges.filter(({ dashed }) => dashed).length <= MAX_FLOWING_EDGES;
   const dashes = flows ? 'is-dashed is-flowing' : 'is-dashed';

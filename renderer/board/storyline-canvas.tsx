@@ -37,12 +37,7 @@ import { deselectByKey, openByKey } from './canvas-keys';
 import { FIT_VIEW_OPTIONS, fitStoryView, type StoryNode, useStorylineCanvasState } from './canvas-state';
 import { StoryCanvasToolbar } from './canvas-toolbar';
 import { handleDragOver, handleDrop, handlePaneDoubleClick, handlePaste } from './canvas-transfer';
-import {
-  buildStoryFlowEdges,
-  buildStoryFlowNodes,
-  mergeSyncedStoryFlowEdges,
-  mergeSyncedStoryFlowNodes,
-} from './flow-graph';
+import { buildStoryFlowGraph, mergeSyncedStoryFlowEdges, mergeSyncedStoryFlowNodes } from './flow-graph';
 import { useFocusRequests } from './focus-requests';
 import { handleNodeDrag, handleNodeDragStart, handleNodeDragStop } from './frame-drag';
 import { handleConnect } from './frame-edge-actions';
@@ -109,7 +104,7 @@ function useShownPage(pageId: string, isPopout: boolean): void {
 }
 
 /** Lets the canvas show the page whenever it changes, here or in another window. */
-function useProjection({ frames, placements, edges, edgeStyle }: CanvasPage, activeRelPath: string | null): void {
+function useProjection(page: CanvasPage, activeRelPath: string | null): void {
   const snapshot = useWorkspaceStore((state) => state.snapshot);
   const book = useWorkspaceStore(activeBook);
   const cards = useCardStore((state) => state.cards);
@@ -123,31 +118,25 @@ function useProjection({ frames, placements, edges, edgeStyle }: CanvasPage, act
     [snapshot, book],
   );
   const activeDocument = activeRelPath && toBookRelPath(book, snapshot?.mode, activeRelPath);
-  const projectedNodes = useMemo(
+  const graph = useMemo(
     () =>
-      buildStoryFlowNodes(
-        { frames, placements },
-        { cardsById, documents, activeDocument, summariesByRelPath, inlineEditPlacementId },
-      ),
-    [frames, placements, cardsById, documents, activeDocument, summariesByRelPath, inlineEditPlacementId],
-  );
-  const projectedEdges = useMemo(
-    () => buildStoryFlowEdges({ edges, placements, edgeStyle }, cardsById, editingEdgeId),
-    [edges, placements, edgeStyle, cardsById, editingEdgeId],
-  );
-  useLayoutEffect(
-    () =>
-      useStorylineCanvasState.setState(({ nodes, movingNodeIds }) => ({
-        nodes: mergeSyncedStoryFlowNodes(nodes, projectedNodes, movingNodeIds),
-      })),
-    [projectedNodes],
+      buildStoryFlowGraph(page, {
+        cardsById,
+        documents,
+        activeDocument,
+        summariesByRelPath,
+        inlineEditPlacementId,
+        editingEdgeId,
+      }),
+    [page, cardsById, documents, activeDocument, summariesByRelPath, inlineEditPlacementId, editingEdgeId],
   );
   useLayoutEffect(
     () =>
-      useStorylineCanvasState.setState((state) => ({
-        edges: mergeSyncedStoryFlowEdges(state.edges, projectedEdges),
+      useStorylineCanvasState.setState(({ nodes, edges, movingNodeIds }) => ({
+        nodes: mergeSyncedStoryFlowNodes(nodes, graph.nodes, movingNodeIds),
+        edges: mergeSyncedStoryFlowEdges(edges, graph.edges),
       })),
-    [projectedEdges],
+    [graph],
   );
 }
 
