@@ -80,20 +80,14 @@ export function useFocusReturn(focusText: () => void): void {
       const isInUse = target instanceof Element && target.closest(`${PLACES_OF_THEIR_OWN}, button`);
       if (!isInUse) returnUnless(isReading);
     };
-    window.addEventListener('keydown', tabbed, true);
-    window.addEventListener('keyup', tabbed, true);
-    window.addEventListener('focusin', entered);
-    window.addEventListener('input', entered);
-    window.addEventListener('focusout', left);
-    window.addEventListener('mouseup', pressed);
-    return () => {
-      window.removeEventListener('keydown', tabbed, true);
-      window.removeEventListener('keyup', tabbed, true);
-      window.removeEventListener('focusin', entered);
-      window.removeEventListener('input', entered);
-      window.removeEventListener('focusout', left);
-      window.removeEventListener('mouseup', pressed);
-    };
+    const listening = new AbortController();
+    const { signal } = listening;
+    for (const event of ['keydown', 'keyup'] as const)
+      window.addEventListener(event, tabbed, { capture: true, signal });
+    for (const event of ['focusin', 'input'] as const) window.addEventListener(event, entered, { signal });
+    window.addEventListener('focusout', left, { signal });
+    window.addEventListener('mouseup', pressed, { signal });
+    return () => listening.abort();
   }, [focusText]);
 }
 
