@@ -150,9 +150,10 @@ function carry(data: DataTransfer, { id, title }: BookCard): void {
   data.setData('text/plain', title);
 }
 
-/** For the keyboard, which cannot drag. Selected text is copied as always. */
+/** For the keyboard, which cannot drag. Text that is selected in the card is copied as always. */
 function copy(event: ClipboardEvent, card: BookCard): void {
-  if (getSelection()?.isCollapsed === false) return;
+  const selection = getSelection();
+  if (selection?.isCollapsed === false && event.currentTarget.contains(selection.anchorNode)) return;
   event.preventDefault();
   carry(event.clipboardData, card);
 }

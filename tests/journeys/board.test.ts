@@ -172,7 +172,8 @@ test('documents of the book and cards of the box are dropped on the board', asyn
   const placed = () => shown().placements.filter(({ cardId }) => cardId === card('归来')!.id).length;
   await stored(placed).toBe(2);
 
-  // The keys copy it there.
+  // The keys copy it there, whatever is selected elsewhere.
+  await main.getByText('温伯', { exact: true }).last().selectText();
   await main.locator('.card-box .card', { hasText: '归来' }).getByLabel('展开编辑卡片').press('Control+c');
   await note('借火').press('Control+v');
   await stored(placed).toBe(3);
