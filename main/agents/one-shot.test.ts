@@ -193,7 +193,7 @@ test.each(['claude', 'codex', 'mine'] as const)('%s says why it failed', async (
   expect(await outcome({ run: [{ complain: ' no space \n' }, { exit: 3 }] })).toBe('no space');
   expect(await outcome({ run: [{ print: '{"half' }, { exit: 3 }] })).toContain('退出码 3');
   // What it has left behind keeps its streams open.
-  const finished = { run: [{ leaveChild: true }, { line: { text: '' } }, { exit: 0 }] } satisfies Scenario;
+  const finished = { run: [{ leaveChild: 'inherit' }, { line: { text: '' } }, { exit: 0 }] } satisfies Scenario;
   expect(await outcome(finished)).toContain('"text":""');
   expect(await outcome({ run: [{ hang: true }] }, { signal: AbortSignal.timeout(500) })).toBe('操作已取消');
   await tool.hasEnded();

@@ -49,8 +49,11 @@ export class RunningProgram {
     // This event also comes after a failed start.
     this.child.once('close', () => {
       this.isClosed = true;
-      running.delete(this);
-      if (running.size === 0) process.off('exit', killAll);
+      // What it started may have closed the streams before, and still be ending.
+      setTimeout(() => {
+        running.delete(this);
+        if (running.size === 0) process.off('exit', killAll);
+      }, GRACE_TIME).unref();
     });
   }
 

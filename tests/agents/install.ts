@@ -17,7 +17,7 @@ export type Step =
   | { exit: number }
   | { hang: true }
   | { flood: string }
-  | { leaveChild: true };
+  | { leaveChild: 'inherit' | 'ignore' };
 
 /**
  * What an agent does for a first argument ("--version"), for a request of a protocol ("session/prompt"), and for any

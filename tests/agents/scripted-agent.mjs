@@ -19,7 +19,7 @@ const RESULTS = {
   'session/prompt': { stopReason: 'end_turn' },
 };
 
-/** Ignores requests to end, and keeps the streams of the agent open. */
+/** Ignores requests to end. */
 const STUBBORN = `process.on('SIGTERM', () => {}); setTimeout(() => {}, 20_000);`;
 
 const waiting = new Map();
@@ -51,8 +51,9 @@ const actions = {
   flood: async (text) => {
     for (;;) await write(text);
   },
-  leaveChild: () => {
-    const child = spawn(process.execPath, ['-e', STUBBORN], { stdio: 'inherit' });
+  /** With "inherit" the child keeps the streams of the agent open. */
+  leaveChild: (stdio) => {
+    const child = spawn(process.execPath, ['-e', STUBBORN], { stdio });
     note({ pid: child.pid });
   },
 };

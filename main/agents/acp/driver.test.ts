@@ -153,7 +153,11 @@ const MISBEHAVING: [what: string, scenario: Scenario[string], outcome: object | 
     [{ complain: 'out of memory\n' }, { print: '{"id":3,"res' }, { exit: 7 }],
     'ACP 子进程退出（code=7）: out of memory',
   ],
-  ['dies and leaves a child that keeps its streams', [{ leaveChild: true }, { exit: 0 }], 'ACP 子进程退出（code=0）'],
+  [
+    'dies and leaves a child that keeps its streams',
+    [{ leaveChild: 'inherit' }, { exit: 0 }],
+    'ACP 子进程退出（code=0）',
+  ],
   ['never ends a line', [{ flood: 'x'.repeat(100_000) }], 'ACP stdout 帧超过 4MB 限制'],
   ['answers with a text for an error', [{ error: 'quota exceeded' }], 'quota exceeded'],
   [
