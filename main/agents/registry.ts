@@ -26,6 +26,8 @@ export class CliRegistry {
   /** Where each program lies; null when it was not found. */
   readonly #binaries = new Map<string, string | null>();
   readonly #probes = new Map<string, CliProbeResult>();
+  readonly #probing = new Set<Promise<CliProbeResult>>();
+  readonly #stopping = new AbortController();
   readonly #drivers: Record<'agy' | 'codex' | 'claude' | 'acp' | 'headless', CliDriver>;
 
   constructor({ settingsStore, env = process.env, platform = process.platform }: CliRegistryOptions) {
@@ -76,15 +78,23 @@ export class CliRegistry {
   }
 
   /** Starts the tool to learn its state. Later listings show what it said. */
-  async probeInstance(id: string, signal?: AbortSignal): Promise<CliProbeResult> {
+  async probeInstance(id: string, signal = this.#stopping.signal): Promise<CliProbeResult> {
     const instance = this.getInstance(id, true);
     if (!instance) {
       const message = `未知 CLI 实例: ${id}`;
       return { cliId: id, status: 'error', available: false, models: [], commandPath: null, message };
     }
-    const result = await this.getDriverForInstance(instance.id).probe(instance, signal);
+    const probing = this.getDriverForInstance(instance.id).probe(instance, signal);
+    this.#probing.add(probing);
+    const result = await probing.finally(() => this.#probing.delete(probing));
     this.#probes.set(instance.id, result);
     return result;
+  }
+
+  /** Ends the probes under way, which would leave their folders behind. */
+  async stop(): Promise<void> {
+    this.#stopping.abort();
+    await Promise.allSettled(this.#probing);
   }
 
   saveCustomCli(config: CustomCliConfig): CliInstance[] {

@@ -60,6 +60,18 @@ test('every agent tool is found, probed and writes a passage, and leaves nothing
   expect(readdirSync(join(program.userData, 'expansion-scratch'))).toEqual([]);
 });
 
+test('a program that ends while it asks a tool leaves nothing of it behind', async () => {
+  const agent = installAgent(tools, 'gemini', { initialize: [{ leaveChild: 'ignore' }, { hang: true }] });
+  program = Program.start({ env: { PATH: `${tools}:${process.env.PATH}`, XDG_RUNTIME_DIR: tools } });
+  const page = await program.mainPage();
+  page.evaluate(() => novelApi!.settings.probeCli('gemini')).catch(() => {});
+  await program.until('the tool and its child', () => agent.calls().filter(({ pid }) => pid).length === 2);
+  program.process.kill('SIGTERM');
+  await program.exitCode();
+  await agent.hasEnded();
+  expect(readdirSync(tools).filter((name) => name.startsWith('qv-'))).toEqual([]);
+});
+
 const assistantUses = (cliInstanceId: string) => ({
   settings: { assistantTarget: { kind: 'external-cli', cliInstanceId, modelId: '__cli_default__' } },
 });
