@@ -4,12 +4,13 @@ import type { StreamCallbacks } from '../given';
 
 const MAX_STREAMED_CHARS = 512_000;
 const MIN_PAUSE_MS = 30;
-/** Each event carries the whole text so far, so the pauses between them grow with it. */
+/** Each event carries all that came so far, so the pauses between them grow with it. */
 const CHARS_PER_MS = 200;
+const CHARS_PER_STEP = 100;
 
 /**
- * Puts what a model says into the entry, and tells the window. Pieces of text that come quickly are joined. Nothing
- * is told any more after `end`.
+ * Puts what a model says into the entry, and tells the window. What comes quickly is told together. Nothing is told
+ * any more after `end`.
  */
 export function buildStreamCallbacks(
   entry: BookEntry,
@@ -24,6 +25,10 @@ export function buildStreamCallbacks(
   const thought = joinPieces((delta) =>
     emit({ bookKey, type: 'thought', requestId, delta, partialThought: entry.partialThought }),
   );
+  const news = joinPieces(() => {
+    const { activity, liveToolSteps } = entry;
+    emit({ bookKey, type: 'tool_step', requestId, activity, steps: [...liveToolSteps] });
+  });
   return {
     onDelta(piece) {
       if (hasEnded || !piece) return;
@@ -40,19 +45,19 @@ export function buildStreamCallbacks(
     },
     onToolStep(step) {
       if (hasEnded) return;
-      text.flush();
-      thought.flush();
       const steps = entry.liveToolSteps;
       const known = steps.findIndex(({ id }) => id === step.id);
       if (known < 0) isNewParagraph = true;
       steps[known < 0 ? steps.length : known] = step;
       entry.activity = step.label;
-      emit({ bookKey, type: 'tool_step', requestId, activity: entry.activity, steps: [...steps] });
+      // The events carry no pieces, only the steps.
+      news.add('.', steps.length * CHARS_PER_STEP);
     },
     end() {
       hasEnded = true;
       text.drop();
       thought.drop();
+      news.drop();
     },
   };
 }
