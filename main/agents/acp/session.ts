@@ -1,6 +1,7 @@
 import type { ReasoningEffort } from '#shared/reasoning-efforts';
 import type { CliModelOption } from '#shared/records/agents';
 import type { ToolStep } from '#shared/records/assistant';
+import { cutText } from '#shared/text/cut';
 import { isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
 import { chosenModel } from '../chosen-model';
 import type { CliExpansionInput, CliTurnInput } from '../driver';
@@ -130,11 +131,14 @@ function toolStepOf(id: string, { kind, title, locations, status }: Message, pre
   return withoutUndefined({
     id,
     tool: textIn(kind) ?? previous?.tool ?? 'acp_tool',
-    label: textIn(title) ?? previous?.label ?? '执行工具',
+    label: cutText(textIn(title) ?? previous?.label ?? '执行工具', MAX_LABEL_CHARS),
     targetPath: textIn(records(locations)[0]?.path) ?? previous?.targetPath,
     status: typeof status === 'string' ? (STATUS.get(status) ?? 'running') : (previous?.status ?? 'running'),
   });
 }
+
+/** Some agents put a whole script there. */
+const MAX_LABEL_CHARS = 500;
 
 const STATUS = new Map<string, ToolStep['status']>([
   ['completed', 'done'],
