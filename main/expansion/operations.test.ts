@@ -84,6 +84,18 @@ test('the text arrives piece by piece at the window that asked, and ends trimmed
   });
 });
 
+test('a tool that writes without pause is told in few events', async () => {
+  ground.settings.setChannelTarget('expansion', { kind: 'external-cli', cliInstanceId: 'claude', modelId: 'm' });
+  runExpansion.mockImplementationOnce(async ({ onChunk }) => {
+    for (let piece = 0; piece < 1000; piece += 1) onChunk('雨');
+    return { text: '', provider: 'claude' };
+  });
+  await generate(board);
+  const chunks = board.sent.map(({ payload }) => (payload as ExpansionChunk).chunk);
+  expect(chunks.join('')).toBe('雨'.repeat(1000));
+  expect(chunks.length).toBeLessThan(20);
+});
+
 test('a passage can be stopped or replaced by its own window only, or by the main one', async () => {
   const hold = new Promise(() => {});
   server.script.push({ text: '一', hold }, { text: '二', hold });

@@ -13,6 +13,7 @@ import { trimRepeatedContext } from '#shared/text/expansion-context';
 import { trimmedText } from '#shared/values';
 import type { CliRegistry, HarnessRegistry } from '../agents';
 import { ExpansionContractError } from '../errors';
+import { joinPieces } from '../join-pieces';
 import {
   type ApiConnectionManager,
   askModel,
@@ -68,13 +69,15 @@ export class StatelessExpansionRunner {
     const { requestId } = request;
     const timeout = timeLimit(this.services.timeoutMs ?? TIMEOUT_MS);
     let accumulated = '';
+    const pieces = joinPieces((chunk) => {
+      if (!run.signal.aborted) onChunk({ requestId, chunk, accumulated });
+    });
     const run: Run = {
       payload,
       signal: AbortSignal.any([stopped, timeout]),
       write(chunk) {
-        if (!chunk || run.signal.aborted) return;
         accumulated += chunk;
-        onChunk({ requestId, chunk, accumulated });
+        pieces.add(chunk, accumulated.length);
       },
     };
     const isCli = target.kind === 'external-cli';
@@ -87,6 +90,8 @@ export class StatelessExpansionRunner {
       if (!timeout.aborted) throw error;
       const message = isCli ? '外部 CLI 扩写请求超时，请重试。' : '扩写请求超时，请检查网络后重试。';
       throw new ExpansionContractError('EXPAND_TIMEOUT', message);
+    } finally {
+      pieces.flush();
     }
     const raw = (written.text || accumulated).replace(/\r\n?/g, '\n').trim();
     const text = trimRepeatedContext(raw, payload.chapter);

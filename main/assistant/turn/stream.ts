@@ -1,11 +1,10 @@
 import { cutText } from '#shared/text/cut';
+import { joinPieces } from '../../join-pieces';
 import type { BookEntry, Emit } from '../entry';
 import type { StreamCallbacks } from '../given';
 
 const MAX_STREAMED_CHARS = 512_000;
-const MIN_PAUSE_MS = 30;
-/** Each event carries all that came so far, so the pauses between them grow with it. */
-const CHARS_PER_MS = 200;
+/** About what an event grows by with each step. */
 const CHARS_PER_STEP = 100;
 
 /**
@@ -63,31 +62,3 @@ export function buildStreamCallbacks(
 }
 
 const append = (text: string, piece: string) => text + cutText(piece, MAX_STREAMED_CHARS - text.length);
-
-function joinPieces(send: (delta: string) => void) {
-  let waiting = '';
-  let lastSent = Number.NEGATIVE_INFINITY;
-  let timer: NodeJS.Timeout | undefined;
-  const drop = () => {
-    clearTimeout(timer);
-    timer = undefined;
-    waiting = '';
-  };
-  const flush = () => {
-    const delta = waiting;
-    drop();
-    if (!delta) return;
-    lastSent = performance.now();
-    send(delta);
-  };
-  return {
-    add(piece: string, lengthSoFar: number) {
-      waiting += piece;
-      const rest = lastSent + MIN_PAUSE_MS + lengthSoFar / CHARS_PER_MS - performance.now();
-      if (rest <= 0) flush();
-      else timer ??= setTimeout(flush, rest);
-    },
-    flush,
-    drop,
-  };
-}
