@@ -174,6 +174,7 @@ test('the model is told of the saved style and of real technique cards only', as
 test('an agent tool writes in a folder of its own, which is gone afterwards', async () => {
   ground.settings.setChannelTarget('expansion', { kind: 'external-cli', cliInstanceId: 'agy', modelId: 'x' });
   const scratch = join(ground.userData, 'expansion-scratch');
+  mkdirSync(join(scratch, 'req-of-a-killed-program'), { recursive: true });
   runExpansion.mockImplementationOnce(async ({ scratchCwd, onChunk }) => {
     expect([existsSync(scratchCwd), scratchCwd.startsWith(join(scratch, 'req-'))]).toEqual([true, true]);
     onChunk('大雨');

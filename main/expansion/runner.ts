@@ -52,6 +52,8 @@ type Written = Pick<ExpansionResult, 'text' | 'model' | 'provider'>;
 
 /** Writes passages into the gaps of chapters. Nothing of them is kept. */
 export class StatelessExpansionRunner {
+  #swept: Promise<void> | undefined;
+
   constructor(private readonly services: ExpansionServices) {}
 
   /** Rejects with an `ExpansionContractError` whose message is for the writer. */
@@ -144,6 +146,9 @@ export class StatelessExpansionRunner {
       throw new ExpansionContractError('EXPAND_NOT_CONFIGURED', message);
     }
     const scratch = join(userData, 'expansion-scratch');
+    // A program that was killed in the middle of a passage has left its folder.
+    this.#swept ??= rm(scratch, { recursive: true, force: true }).catch(() => {});
+    await this.#swept;
     mkdirSync(scratch, { recursive: true });
     const scratchCwd = mkdtempSync(join(scratch, 'req-'));
     try {
