@@ -7,8 +7,8 @@ import { computeIntegrityMac, verifyIntegrityMac } from './integrity';
 import { isManuscriptFile, isOwnRecord, readCheckpointRecord } from './record';
 
 const MAX_ROLLING_CHECKPOINTS = 60;
-/** Each record has two whole texts, and every change writes the whole file. */
-const MAX_LEDGER_CHARS = 4_000_000;
+/** For the records of one file. Each has two whole texts, and every change writes the whole ledger. */
+const MAX_CHARS_OF_FILE = 4_000_000;
 
 export interface SignedFor {
   /** Null for the assistant without a book. */
@@ -59,14 +59,22 @@ export function writeLedgerFile(path: string, book: SignedFor, records: readonly
   ]);
 }
 
-/** The newest records, as many as a ledger keeps; always at least one. */
+/**
+ * The newest records, as many as a ledger keeps; always the last one of each file. A large card box displaces only
+ * records of its own: there may be no other copy of what a note was before.
+ */
 export function newest(records: readonly CheckpointRecord[]): CheckpointRecord[] {
-  let chars = 0;
-  const first = records.findLastIndex((record, i) => {
-    chars += record.beforeContent.length + record.afterContent.length;
-    return i < records.length - 1 && (chars > MAX_LEDGER_CHARS || records.length - i > MAX_ROLLING_CHECKPOINTS);
-  });
-  return records.slice(first + 1);
+  const charsOf = new Map<string, number>();
+  return records
+    .slice(-MAX_ROLLING_CHECKPOINTS)
+    .reverse()
+    .filter(({ relPath, beforeContent, afterContent }) => {
+      const later = charsOf.get(relPath);
+      const chars = (later ?? 0) + beforeContent.length + afterContent.length;
+      charsOf.set(relPath, chars);
+      return later === undefined || chars <= MAX_CHARS_OF_FILE;
+    })
+    .reverse();
 }
 
 const domainOf = ({ bookRoot }: SignedFor) =>

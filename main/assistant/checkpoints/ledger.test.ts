@@ -207,8 +207,8 @@ describe('the file', () => {
 
   test('keeps the newest 60 writes, and fewer when they are long', () => {
     const ledger = open();
-    const add = (afterContent: string) =>
-      ledger.stagePendingCheckpoint({ relPath: '设定/a.md', existedBefore: false, beforeContent: '', afterContent });
+    const add = (afterContent: string, relPath = '设定/a.md') =>
+      ledger.stagePendingCheckpoint({ relPath, existedBefore: false, beforeContent: '', afterContent });
     for (let i = 0; i < 61; i++) add(`${i}`);
     expect(ledger.getCheckpoints().map(({ afterContent }) => afterContent)).toEqual(
       Array.from({ length: 60 }, (_, i) => `${i + 1}`),
@@ -219,6 +219,9 @@ describe('the file', () => {
     expect(ledger.getCheckpoints()).toHaveLength(1);
     add('a'.repeat(5_000_000));
     expect(ledger.getCheckpoints()).toHaveLength(1);
+    add('别的', '设定/b.md');
+    add('a'.repeat(5_000_000));
+    expect(ledger.getCheckpoints().map(({ relPath }) => relPath)).toEqual(['设定/b.md', '设定/a.md']);
   });
 
   test('that cannot be written changes nothing', () => {
