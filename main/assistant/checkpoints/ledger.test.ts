@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
+import type { CanvasPage } from '#shared/records/board';
 import type { RenamePair } from '#shared/records/workspace';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import { VaultBookAdapter } from '../../book';
@@ -93,6 +94,25 @@ describe('undo', () => {
     ledger.undoCheckpoint(third, false, adapter);
     expect(text('设定/a.md')).toBe('二又三');
     expect(() => ledger.undoCheckpoint('x', true, adapter)).toThrow(code('CHECKPOINT_NOT_FOUND'));
+  });
+
+  test('gives the board back also when the writer has looked at another page of it', () => {
+    const ledger = open();
+    const addPage = (id: string) => {
+      const page: CanvasPage = { id, name: id, edgeStyle: 'smooth', frames: [], placements: [], edges: [] };
+      const { board: _, ...snapshot } = adapter.patchBoard([{ op: 'upsertPage', page }]);
+      return ledger.recordCheckpoint(snapshot, '').fileChange.changeId;
+    };
+    const changes = ['暗线', '明线'].map((id) => {
+      const change = addPage(id);
+      adapter.patchBoard([{ op: 'setActivePage', id }]);
+      return change;
+    });
+    ledger.undoCheckpoint(changes[0]!, true, adapter);
+    expect(adapter.readBoard().pages).toHaveLength(1);
+    const last = addPage('支线');
+    adapter.patchBoard([{ op: 'deletePage', id: '支线' }]);
+    expect(() => ledger.undoCheckpoint(last, false, adapter)).toThrow('手动修改或删除');
   });
 });
 

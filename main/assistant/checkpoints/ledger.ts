@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { RenamePair } from '#shared/records/workspace';
-import type { DocumentBefore, VaultBookAdapter } from '../../book';
+import { attempt } from '../../attempt';
+import { BOARD_REL_PATH, type DocumentBefore, type VaultBookAdapter } from '../../book';
 import { SandboxError } from '../../errors';
 import { keepBadCopy, type WriteSnapshot } from '../../files';
 import { followUp } from '../../follow-up';
@@ -142,14 +143,21 @@ function planCheckpointUndo(chosen: readonly CheckpointRecord[], now: { content:
   const [newest, oldest] = [chosen[0]!, chosen.at(-1)!];
   const { relPath } = newest;
   for (const [i, later] of chosen.slice(0, -1).entries()) {
-    if (later.existedBefore && later.beforeContent === chosen[i + 1]!.afterContent) continue;
+    if (later.existedBefore && isSameContent(relPath, later.beforeContent, chosen[i + 1]!.afterContent)) continue;
     throw new SandboxError('CHECKPOINT_CONFLICT', `文件 ${relPath} 的历史快照链不连续，已中止撤回以保护当前内容`);
   }
-  if (now.content !== newest.afterContent) {
+  if (now.content === null || !isSameContent(relPath, now.content, newest.afterContent)) {
     throw new SandboxError(
       'CHECKPOINT_CONFLICT',
       `文件 ${relPath} 在 AI 修改后已被手动修改或删除，已中止撤回以保护后续手写内容`,
     );
   }
   return { relPath, existedBefore: oldest.existedBefore, beforeContent: oldest.beforeContent };
+}
+
+/** The board also stores which of its pages is shown, and so changes when the writer only looks at it. */
+function isSameContent(relPath: string, a: string, b: string): boolean {
+  if (a === b || relPath !== BOARD_REL_PATH) return a === b;
+  const contentOf = (text: string) => JSON.stringify({ ...JSON.parse(text), activePageId: '', updatedAt: '' });
+  return attempt(() => contentOf(a) === contentOf(b)) ?? false;
 }
