@@ -9,7 +9,7 @@ import { VaultBookAdapter } from '../book';
 import { normalizePathKey } from '../files';
 import { moveCheckpointLedger, openCheckpointLedger, renameInClosedLedger, setLeftoverAside } from './checkpoints';
 import type { BookEntry } from './entry';
-import { closeEntryAcpClient, settlePermissions } from './entry-state';
+import { clearLiveAnswer, closeEntryAcpClient, settlePermissions } from './entry-state';
 import { AssistantSessionStore } from './threads';
 import { interruptedAnswer } from './turn/messages';
 
@@ -154,6 +154,8 @@ export class BookEntries {
     if (interrupted) {
       store.getActiveThread().messages.push(interrupted);
       attempt(() => store.saveThread());
+      // The turn itself, which ends now, must not add the same again.
+      clearLiveAnswer(entry);
     }
     store.retire();
     entry.turnController?.abort(new Error(reason));

@@ -192,6 +192,18 @@ test('a book that is renamed just when its answer ends has that answer once', as
   expect(shown(await desk.ask('getState', { bookId: '新名' }))).toEqual(['写', answer]);
 });
 
+test('a book that is renamed while it is answered has once what there was of the answer', async () => {
+  desk.model.script.push({ text: '半', hold: forever });
+  const running = desk.send('写');
+  await vi.waitFor(() => expect(desk.heard().some(({ type }) => type === 'delta')).toBe(true), 5000);
+  const renamed = join(desk.vault, '新名');
+  renameSync(desk.book, renamed);
+  await desk.follower.bookMoved!(desk.book, renamed);
+  const thread = ['写', '半\n\n> [已中断: 工作区或会话已切换，已中止当前回合]'];
+  expect(shown(await running)).toEqual(thread);
+  expect(shown(await desk.ask('getState', { bookId: '新名' }))).toEqual(thread);
+});
+
 test('an answer that was lost in a crash comes back with its changes', async () => {
   const write = { name: 'book_write_file', args: { path: '大纲/总纲.md', content: '一' } };
   desk.model.script.push({ toolCalls: [write] }, { hold: forever });
