@@ -116,6 +116,7 @@ export class BookEntries {
       activeTurnThreadId: null,
       activeTurnAllowManuscriptWrite: false,
       activeTurnEffectiveSkillIds: [],
+      activeTurnTextsRead: new Map(),
       activity: '',
       partial: '',
       partialThought: '',

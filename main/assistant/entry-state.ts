@@ -18,6 +18,7 @@ export function clearEntryTurnGuard(entry: BookEntry): void {
   entry.activeTurnAllowManuscriptWrite = false;
   entry.activeTurnEffectiveSkillIds = [];
   entry.activeTurnDocumentPath = undefined;
+  entry.activeTurnTextsRead = new Map();
   entry.activity = '';
 }
 

@@ -52,6 +52,8 @@ export interface BookEntry {
   activeTurnEffectiveSkillIds: string[];
   /** The path of the document that was open when the turn began, as the page gave it. */
   activeTurnDocumentPath?: string;
+  /** The documents that the model has read in this turn, with the text that it knows, by path. */
+  activeTurnTextsRead: Map<string, string>;
   activity: string;
   partial: string;
   partialThought: string;
@@ -188,6 +190,7 @@ export interface ToolExecutionContext {
   kbBookKey?: string | null;
   /** The document that the writer has open. In a vault its path begins with the book's folder. */
   openDocumentPath?: string;
+  textsRead?: BookEntry['activeTurnTextsRead'];
   /** Only this connector may be asked. */
   allowedKbConnectorId?: string;
   allowManuscriptWrite?: boolean;

@@ -62,6 +62,23 @@ test('the assistant reads, writes what it may, and every change is taken back', 
   );
 });
 
+test('what the writer adds to a document while the assistant works on it stays', async () => {
+  const path = '人物/林海.md';
+  const read = { toolCalls: [{ name: 'book_read_file', args: { path } }] };
+  const write = (content: string) => ({ toolCalls: [{ name: 'book_write_file', args: { path, content } }] });
+  let release = () => {};
+  desk.model.script.push(read, { ...write('老船长'), hold: new Promise<void>((resolve) => (release = resolve)) });
+  desk.model.script.push(read, write('老船长，怕水'), write('老船长，怕水。'), { text: '好' });
+  const running = desk.send('改林海');
+  await vi.waitFor(() => expect(desk.model.chats).toHaveLength(2), 5000);
+  desk.write(`雾港/${path}`, '船长，怕水');
+  release();
+  const { toolSteps } = (await running).activeThread.messages[1]!;
+  expect(toolSteps!.map(({ status }) => status)).toEqual(['done', 'error', 'done', 'done', 'done']);
+  expect(toolSteps![1]!.detail).toContain('请重新读取');
+  expect(desk.read(path)).toBe('老船长，怕水。');
+});
+
 test('a stopped answer keeps its text and its changes', async () => {
   const write = { name: 'book_write_file', args: { path: '大纲/总纲.md', content: '一' } };
   desk.model.script.push({ toolCalls: [write] }, { hold: forever });

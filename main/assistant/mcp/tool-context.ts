@@ -35,6 +35,7 @@ export function buildEntryToolExecutionContext({
     kbConnectorStore: services.connectors,
     kbBookKey: entry.bookKey,
     openDocumentPath: entry.activeTurnDocumentPath,
+    textsRead: entry.activeTurnTextsRead,
     allowManuscriptWrite:
       isTurnActive() && entry.activeTurnAllowManuscriptWrite && overrides.allowManuscriptWrite !== false,
     isTurnActive,

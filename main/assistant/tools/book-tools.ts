@@ -3,7 +3,7 @@ import type { VaultBookAdapter } from '../../book';
 import type { ToolExecutionContext } from '../entry';
 import { type Args, contentOf, givenText, required, type Tool, textOf, trimmed } from './arguments';
 import { listFilesForModel } from './file-list';
-import { assertTurnGoesOn, finishBookWrite, guardedWrite } from './writes';
+import { assertStillAsRead, assertTurnGoesOn, finishBookWrite, guardedWrite } from './writes';
 
 type InBook = ToolExecutionContext & { adapter: VaultBookAdapter };
 
@@ -26,13 +26,23 @@ export const changesBook = (run: (ctx: InBook, args: Args) => unknown): Tool =>
 /** The documents of the book, its memory, its creation log, and the skills of the turn. */
 export const DOCUMENT_TOOLS: Record<string, Tool> = {
   book_list_files: inBook(({ adapter, openDocumentPath }) => listFilesForModel(adapter, openDocumentPath)),
-  book_read_file: inBook(({ adapter }, { path }) => adapter.readBookFile(textOf(path))),
+  book_read_file: inBook(({ adapter, textsRead }, { path }) => {
+    const file = adapter.readBookFile(textOf(path));
+    if (file.existed && !file.truncated) textsRead?.set(file.path, file.text);
+    return file;
+  }),
 
   book_write_file: inBook((ctx, args) => {
     const path = textOf(args.path);
     const content = contentOf(args, 'content');
     return guardedWrite(ctx, path, args.summary, '更新', (options) =>
-      ctx.adapter.writeMaterialFile(path, content, options),
+      ctx.adapter.writeMaterialFile(path, content, {
+        ...options,
+        onBeforeWrite(change) {
+          assertStillAsRead(ctx, change);
+          options.onBeforeWrite?.(change);
+        },
+      }),
     );
   }),
   book_patch_file: inBook((ctx, args) => {

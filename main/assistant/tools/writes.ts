@@ -47,13 +47,23 @@ export function guardedWrite(
   };
   try {
     const snapshot = write({ allowManuscriptWrite, onBeforeWrite });
-    const { existedBefore } = snapshot;
+    const { relPath, existedBefore, beforeContent, afterContent } = snapshot;
+    if ((ctx.textsRead?.get(relPath) ?? beforeContent) === beforeContent) ctx.textsRead?.set(relPath, afterContent);
     return finishBookWrite(ctx, snapshot, summary, defaultSummary(snapshot, verb), { existedBefore }, stagedId);
   } catch (error) {
     const staged = stagedId;
     if (staged) followUp('withdrawing the record of a failed write', () => ctx.abortWriteCheckpoint?.(staged));
     throw error;
   }
+}
+
+/** The writer may have gone on with a document since the model read it, and would lose that if all of it was replaced. */
+export function assertStillAsRead({ textsRead }: ToolExecutionContext, { relPath, beforeContent }: BeforeWriteInfo) {
+  if ((textsRead?.get(relPath) ?? beforeContent) === beforeContent) return;
+  throw new SandboxError(
+    'CHANGED_SINCE_READ',
+    `${relPath} 在读取之后又有改动，没有写入。请重新读取，保留作者新写的内容后再修改`,
+  );
 }
 
 const defaultSummary = ({ existedBefore, relPath }: BeforeWriteInfo, verb: string) =>
