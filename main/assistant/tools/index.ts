@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
+import { messageOf } from '../../errors';
 import type { ToolExecutionContext } from '../entry';
 import type { Args, Tool } from './arguments';
 import { BOARD_TOOLS } from './board-tools';
@@ -27,10 +28,16 @@ export async function executeBookMcpTool(
   signal?.throwIfAborted();
   const tool = TOOLS.get(name);
   if (!tool) throw new Error(`未知工具: ${name}`);
-  const result = await tool(ctx, args, signal);
-  // Models call several tools at once, and each may take its time in a large book.
-  await setImmediate();
-  return result;
+  try {
+    const result = await tool(ctx, args, signal);
+    // Models call several tools at once, and each may take its time in a large book.
+    await setImmediate();
+    return result;
+  } catch (error) {
+    // A model need not learn where the folders of this computer lie.
+    if (error instanceof Error) error.message = messageOf(error);
+    throw error;
+  }
 }
 
 /** The tools as the built-in engine takes them. */

@@ -125,6 +125,11 @@ describe('a write', () => {
     await expect(run('memory_write', { text: '记' }, { onWriteSnapshot })).rejects.toThrow('磁盘已满');
   });
 
+  test('that the system refuses is told without the folders of this computer', async () => {
+    const attempt = run('book_write_file', { path: `人物/${'长'.repeat(300)}.md`, content: '新' });
+    await expect(attempt).rejects.toMatchObject({ code: 'ENAMETOOLONG', message: '名称太长，请改短一些再试' });
+  });
+
   test('to memory and log is summed up', async () => {
     await expect(run('memory_write', { text: ' ' })).rejects.toThrow('AGENTS.md 记忆内容不能为空');
     await run('memory_write', { text: '记'.repeat(100_000), summary: '进度' });
