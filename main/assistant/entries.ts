@@ -13,9 +13,6 @@ import { clearLiveAnswer, closeEntryAcpClient, settlePermissions } from './entry
 import { AssistantSessionStore } from './threads';
 import { interruptedAnswer } from './turn/messages';
 
-/** An entry whose threads its owner may also create, select and delete. */
-export type OwnedEntry = BookEntry & { store: AssistantSessionStore };
-
 interface BookFolders {
   sessionDir: string;
   checkpointsDir: string;
@@ -28,19 +25,19 @@ export const SESSION_LOST = '工作区或会话已切换，已中止当前回合
  * the program ends. What they keep on the disk lies in folders that are named by the book's path.
  */
 export class BookEntries {
-  readonly #byKey = new Map<string, OwnedEntry>();
+  readonly #byKey = new Map<string, BookEntry>();
 
   constructor(private readonly userData: string) {}
 
-  all = (): Iterable<OwnedEntry> => this.#byKey.values();
+  all = (): Iterable<BookEntry> => this.#byKey.values();
 
   /** Never makes an entry. */
-  get(bookKey: string): OwnedEntry | undefined {
+  get(bookKey: string): BookEntry | undefined {
     return this.#byKey.get(bookKey === GLOBAL_BOOK_KEY ? bookKey : normalizePathKey(bookKey));
   }
 
   /** The scope must have been checked: it decides which folder the assistant may read and write. */
-  resolve(scope: AssistantScope | null, integrityKey: Buffer): OwnedEntry {
+  resolve(scope: AssistantScope | null, integrityKey: Buffer): BookEntry {
     const bookRoot = trimmedText(scope?.bookRoot) ?? null;
     const known = this.get(bookRoot ?? GLOBAL_BOOK_KEY);
     if (!known) return this.#create(bookRoot, scope, integrityKey);
@@ -86,7 +83,7 @@ export class BookEntries {
     await Promise.all([...this.#byKey.keys()].map((key) => this.#retire(key, '应用正在退出')));
   }
 
-  #create(givenRoot: string | null, scope: AssistantScope | null, integrityKey: Buffer): OwnedEntry {
+  #create(givenRoot: string | null, scope: AssistantScope | null, integrityKey: Buffer): BookEntry {
     const adapter = givenRoot ? new VaultBookAdapter(givenRoot) : null;
     const bookRoot = adapter?.bookRoot ?? null;
     const { sessionDir, checkpointsDir } = this.#foldersOf(bookRoot);
@@ -94,7 +91,7 @@ export class BookEntries {
     const store = new AssistantSessionStore(sessionDir);
     const ledger = openCheckpointLedger({ checkpointsDir, bookRoot, integrityKey, store });
     store.recoverLostAnswers(ledger);
-    const entry: OwnedEntry = {
+    const entry: BookEntry = {
       bookKey: bookRoot ?? GLOBAL_BOOK_KEY,
       ...identityOf(scope, bookRoot),
       bookRoot,

@@ -4,7 +4,6 @@ import type {
   KbCitation,
   PermissionOption,
   PermissionPrompt,
-  ThreadRecord,
   ToolStep,
 } from '#shared/records/assistant';
 import type { ReasoningEffortLevel } from '#shared/records/settings';
@@ -15,6 +14,7 @@ import type { DocumentBefore, VaultBookAdapter } from '../book';
 import type { WriteSnapshot } from '../files';
 import type { SkillFileContent } from '../skills';
 import type { AssistantServices, HistoryMessage, StreamCallbacks } from './given';
+import type { AssistantSessionStore } from './threads';
 
 /**
  * The live record of one book's assistant, or of the one without a book. Whoever works for a book gets it, so the
@@ -27,7 +27,7 @@ export interface BookEntry {
   bookRoot: string | null;
   bookTitle: string;
   adapter: VaultBookAdapter | null;
-  store: ThreadStore;
+  store: AssistantSessionStore;
   ledger: CheckpointLedger;
 
   /** Started for the first turn of an agent CLI. */
@@ -74,18 +74,6 @@ interface PendingPermission {
 }
 
 export type Emit = (event: AssistantEvent) => void;
-
-/** The book's conversations, as far as others than their owner need them. */
-export interface ThreadStore {
-  /** The folder in which agents work. */
-  readonly sessionDir: string;
-  /** The one live record, which its users change; `saveThread` keeps the changes. */
-  getActiveThread(): ThreadRecord;
-  saveThread(thread?: ThreadRecord): void;
-  isListed(threadId: string): boolean;
-  /** Marks changes in the messages of these threads and of the active one, and saves where something was marked. */
-  markFileChangesUndone(threadIds: Iterable<string>, changeIds: ReadonlySet<string>): void;
-}
 
 /** One write of the assistant, with all that is needed to show it and to take it back. Never changed, but replaced. */
 export interface CheckpointRecord {
@@ -152,7 +140,7 @@ export interface LedgerOptions {
   checkpointsDir: string;
   bookRoot: string | null;
   integrityKey: Buffer;
-  store: ThreadStore;
+  store: AssistantSessionStore;
 }
 
 /** The remembered books whose chapters the assistant may change. */

@@ -1,8 +1,7 @@
 import type { BookRuntimeState } from '#shared/records/assistant';
 import type { AppSettings } from '#shared/records/settings';
 import { withoutUndefined } from '#shared/values';
-import type { OwnedEntry } from './entries';
-import type { ManuscriptPermissionStore } from './entry';
+import type { BookEntry, ManuscriptPermissionStore } from './entry';
 import type { AssistantServices, Later } from './given';
 import type { AssistantModeStore } from './modes';
 import { getManuscriptEditPermissionState } from './permission';
@@ -19,7 +18,7 @@ interface Stores {
  * Asks others for what the state needs of them. The returned function builds the state of the moment in which it is
  * called, so that whatever else changes meanwhile is in it.
  */
-export async function prepareRuntimeState(stores: Stores, entry: OwnedEntry): Promise<() => BookRuntimeState> {
+export async function prepareRuntimeState(stores: Stores, entry: BookEntry): Promise<() => BookRuntimeState> {
   const settings = stores.services.settings.load();
   const [resolved, activeKbCount] = await Promise.all([
     resolveAssistantTarget(stores.services, settings),
@@ -30,7 +29,7 @@ export async function prepareRuntimeState(stores: Stores, entry: OwnedEntry): Pr
 
 function buildBookRuntimeState(
   { modes, permissions }: Stores,
-  entry: OwnedEntry,
+  entry: BookEntry,
   {
     settings,
     resolved,
@@ -77,7 +76,7 @@ function buildBookRuntimeState(
   });
 }
 
-export const promptsOf = ({ pendingPermissions }: Pick<OwnedEntry, 'pendingPermissions'>) =>
+export const promptsOf = ({ pendingPermissions }: Pick<BookEntry, 'pendingPermissions'>) =>
   [...pendingPermissions.values()].map(({ prompt }) => prompt);
 
 /** A store that cannot be opened counts as an absent one. */

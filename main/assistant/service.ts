@@ -18,8 +18,8 @@ import type { MainWindowManager } from '../windows';
 import { announceChange } from './book-changes';
 import { resolveIntegrityKey } from './checkpoints';
 import { handleAssistantSlashCommand } from './commands';
-import { BookEntries, type OwnedEntry, SESSION_LOST } from './entries';
-import type { Emit, ManuscriptPermissionStore, TurnHooks } from './entry';
+import { BookEntries, SESSION_LOST } from './entries';
+import type { BookEntry, Emit, ManuscriptPermissionStore, TurnHooks } from './entry';
 import { clearEntryTurnGuard, closeEntryAcpClient, initEntryTurnGuard, settlePermissions } from './entry-state';
 import type { AssistantServices } from './given';
 import { buildEntryToolExecutionContext, ensureEntryMcpServer } from './mcp';
@@ -315,10 +315,10 @@ export class AssistantService implements TurnHooks {
 
   dispose = (): Promise<void> => this.#entries.close();
 
-  #runCommand(entry: OwnedEntry, text: string, signal: AbortSignal): Promise<BookRuntimeState | null> {
+  #runCommand(entry: BookEntry, text: string, signal: AbortSignal): Promise<BookRuntimeState | null> {
     const { services } = this.options;
     // The book is still busy, but the window is told how it is when the command has ended.
-    const stateAfterwards = async (of: OwnedEntry) => ({
+    const stateAfterwards = async (of: BookEntry) => ({
       ...(await this.#stateOf(of)),
       busy: false,
       requestId: null,
@@ -356,7 +356,7 @@ export class AssistantService implements TurnHooks {
   async #changeIdle(
     scope: AssistantScope,
     what: string,
-    change: (entry: OwnedEntry) => unknown,
+    change: (entry: BookEntry) => unknown,
   ): Promise<BookRuntimeState> {
     const entry = await this.#resolve(scope);
     if (entry.busy || entry.mutating) throw new Error(`当前正在生成回复，请等待或停止后再${what}`);
@@ -374,7 +374,7 @@ export class AssistantService implements TurnHooks {
     followUp('notifying the assistant of its modes', () => this.notifyConfigChanged());
   }
 
-  async #resolve(scope: AssistantScope): Promise<OwnedEntry> {
+  async #resolve(scope: AssistantScope): Promise<BookEntry> {
     const { integrityKey, keepKey } = await this.#openSigned();
     const entry = this.#entries.resolve(this.options.authorize(scope), integrityKey);
     // Records of earlier versions have just been signed.
@@ -397,14 +397,14 @@ export class AssistantService implements TurnHooks {
     return this.#signed;
   }
 
-  #prepareState = async (entry: OwnedEntry): Promise<() => BookRuntimeState> => {
+  #prepareState = async (entry: BookEntry): Promise<() => BookRuntimeState> => {
     const { permissions } = await this.#openSigned();
     return prepareRuntimeState({ services: this.options.services, modes: this.#modes, permissions }, entry);
   };
 
-  #stateOf = async (entry: OwnedEntry): Promise<BookRuntimeState> => (await this.#prepareState(entry))();
+  #stateOf = async (entry: BookEntry): Promise<BookRuntimeState> => (await this.#prepareState(entry))();
 
-  async #showState(entry: OwnedEntry): Promise<BookRuntimeState> {
+  async #showState(entry: BookEntry): Promise<BookRuntimeState> {
     const state = await this.#stateOf(entry);
     this.emit({ bookKey: entry.bookKey, type: 'snapshot', state });
     return state;
@@ -412,7 +412,7 @@ export class AssistantService implements TurnHooks {
 }
 
 /** What the writer allowed for a conversation does not hold for another one. */
-function withdrawAtSwitch(entry: OwnedEntry, change: () => unknown): void {
+function withdrawAtSwitch(entry: BookEntry, change: () => unknown): void {
   const before = entry.store.getActiveThread();
   change();
   if (entry.store.getActiveThread() !== before) entry.sessionManuscriptWriteAllowed = false;

@@ -6,7 +6,7 @@ import type { CanvasPage } from '#shared/records/board';
 import type { RenamePair } from '#shared/records/workspace';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import { VaultBookAdapter } from '../../book';
-import type { CheckpointLedger, LedgerOptions, ThreadStore } from '../entry';
+import type { CheckpointLedger, LedgerOptions } from '../entry';
 import { openCheckpointLedger } from './ledger';
 import { moveCheckpointLedger, renameInClosedLedger } from './move';
 
@@ -35,7 +35,7 @@ const store = {
   markFileChangesUndone: (threads: Iterable<string>, changes: ReadonlySet<string>) => {
     marked.push(...threads, ...changes);
   },
-} as unknown as ThreadStore;
+} as unknown as LedgerOptions['store'];
 
 const folder = (name = 'ledger') => join(home, name);
 const open = (options: Partial<LedgerOptions> = {}) =>

@@ -6,8 +6,7 @@ import { isPlainObject } from '#shared/values';
 import type { VaultBookAdapter } from '../../book';
 import type { WriteSnapshot } from '../../files';
 import type { ResolvedConnection } from '../../models';
-import type { OwnedEntry } from '../entries';
-import type { TurnHooks } from '../entry';
+import type { BookEntry, TurnHooks } from '../entry';
 import type { AssistantServices } from '../given';
 import { NEW_THREAD_TITLE, oneLine } from '../threads';
 import { executeBookMcpTool } from '../tools';
@@ -17,13 +16,13 @@ import { compactAssistantThread } from './compaction';
 /** What commands get of the service. While one runs, its book counts as busy. */
 export interface CommandServices extends Pick<TurnHooks, 'emit' | 'createToolContext' | 'closeEntryAcp'> {
   skills: AssistantServices['skills'];
-  recordCheckpoint(entry: OwnedEntry, snapshot: WriteSnapshot, summary: string): FileChange;
+  recordCheckpoint(entry: BookEntry, snapshot: WriteSnapshot, summary: string): FileChange;
   /** The state as it will be when the command has ended. */
-  buildRuntimeState(entry: OwnedEntry): Promise<BookRuntimeState>;
+  buildRuntimeState(entry: BookEntry): Promise<BookRuntimeState>;
   /** Tells the window that the book is busy, so that the writer sees a long command and can stop it. */
-  showActivity(entry: OwnedEntry, activity: string): Promise<unknown>;
+  showActivity(entry: BookEntry, activity: string): Promise<unknown>;
   /** Leaves the present thread as it is, and tells the window. */
-  newThread(entry: OwnedEntry): Promise<BookRuntimeState>;
+  newThread(entry: BookEntry): Promise<BookRuntimeState>;
   resolveCompactConnection(): Promise<ResolvedConnection>;
   /** Aborts when the writer stops the command. */
   signal: AbortSignal;
@@ -31,7 +30,7 @@ export interface CommandServices extends Pick<TurnHooks, 'emit' | 'createToolCon
 
 interface Command {
   services: CommandServices;
-  entry: OwnedEntry;
+  entry: BookEntry;
   /** The text behind the command, on one line. */
   argument: string;
   /** The whole message. */
@@ -44,7 +43,7 @@ interface Command {
  */
 export async function handleAssistantSlashCommand(
   services: CommandServices,
-  entry: OwnedEntry,
+  entry: BookEntry,
   text: string,
 ): Promise<BookRuntimeState | null> {
   const [name = '', ...words] = text.split(/\s+/);
@@ -76,7 +75,7 @@ const notice = (text: string, fileChanges?: FileChange[]): AssistantMessage[] =>
   newMessage({ kind: 'system', role: 'system', text, ...(fileChanges && { fileChanges }) }),
 ];
 
-function openBook({ adapter }: OwnedEntry, purpose: string): VaultBookAdapter {
+function openBook({ adapter }: BookEntry, purpose: string): VaultBookAdapter {
   if (!adapter) throw new Error(`请先打开具体作品，再${purpose}。`);
   return adapter;
 }

@@ -4,7 +4,7 @@ import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
 import { runEngineAssistantTurn } from '../../models';
 import { timeLimit } from '../../time-limit';
-import type { OwnedEntry } from '../entries';
+import type { BookEntry } from '../entry';
 import {
   buildPriorTurnsDigest,
   formatHistoryMessages,
@@ -30,7 +30,7 @@ const SYSTEM_PROMPT =
  */
 export async function compactAssistantThread(
   services: CommandServices,
-  entry: OwnedEntry,
+  entry: BookEntry,
   instructions: string,
 ): Promise<BookRuntimeState> {
   if (entry.store.getActiveThread().messages.every(({ kind }) => kind === 'compact')) {
@@ -48,7 +48,7 @@ export async function compactAssistantThread(
   return state;
 }
 
-async function replaceBySummary(services: CommandServices, entry: OwnedEntry, instructions: string): Promise<void> {
+async function replaceBySummary(services: CommandServices, entry: BookEntry, instructions: string): Promise<void> {
   const { store, adapter } = entry;
   const thread = store.getActiveThread();
   const earlier = thread.messages;
@@ -80,7 +80,7 @@ async function replaceBySummary(services: CommandServices, entry: OwnedEntry, in
 /** Returns an empty text when no model can be asked or none answers. Rejects only when the writer stops it. */
 async function askForSummary(
   { resolveCompactConnection, signal }: CommandServices,
-  { store, bookTitle }: OwnedEntry,
+  { store, bookTitle }: BookEntry,
   instructions: string,
 ): Promise<string> {
   try {

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import type { CliInstance } from '#shared/records/agents';
 import type { AssistantEvent, ThreadRecord } from '#shared/records/assistant';
 import type { AcpConnection, CliTurnInput } from '../../agents';
-import type { BookEntry, ExternalCliTurn, McpGrant, McpHttpServer, ThreadStore } from '../entry';
+import type { BookEntry, ExternalCliTurn, McpGrant, McpHttpServer } from '../entry';
 import { forgetAcpClient } from '../entry-state';
 import type { AssistantServices } from '../given';
 import { evaluateAcpPermission } from './agent-permission';
@@ -29,7 +29,11 @@ beforeEach(() => {
   entry = {
     bookKey: '/书',
     bookRoot: '/书',
-    store: { sessionDir: '/session', getActiveThread: () => thread, saveThread: () => {} } as unknown as ThreadStore,
+    store: {
+      sessionDir: '/session',
+      getActiveThread: () => thread,
+      saveThread: () => {},
+    } as unknown as BookEntry['store'],
     acpClient: null,
     acpMcpGrantToken: null,
     acpMcpGrantRevoke: null,

@@ -9,7 +9,7 @@ import type { AssistantEvent } from '#shared/records/assistant';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import { VaultBookAdapter } from '../../book';
 import { openCheckpointLedger } from '../checkpoints';
-import type { BookEntry, McpHttpServer, ThreadStore, ToolContextOverrides } from '../entry';
+import type { BookEntry, McpHttpServer, ToolContextOverrides } from '../entry';
 import type { AssistantServices } from '../given';
 import { buildEntryToolExecutionContext, ensureEntryMcpServer, issueExternalCliMcpGrant } from '.';
 
@@ -28,7 +28,7 @@ beforeEach(async () => {
     sessionDir: home,
     getActiveThread: () => ({ id: 't1' }),
     markFileChangesUndone: () => {},
-  } as unknown as ThreadStore;
+  } as unknown as BookEntry['store'];
   const ledger = openCheckpointLedger({
     checkpointsDir: join(home, 'ledger'),
     bookRoot: adapter.bookRoot,

@@ -6,7 +6,7 @@ import { isPlainObject } from '#shared/values';
 import { attempt } from '../../attempt';
 import { SandboxError } from '../../errors';
 import { atomicWriteJson, keepBadCopy } from '../../files';
-import type { CheckpointLedger, ThreadStore } from '../entry';
+import type { CheckpointLedger } from '../entry';
 import { lostAnswer } from './recover';
 import { assertSafeThreadId, resolveStrictThreadFilePath } from './thread-files';
 import { createThreadRecord, indexFromFile, metaOf, type ThreadIndex, threadFromFile } from './threads';
@@ -19,7 +19,8 @@ const MAX_TITLE_CHARS = 40;
  * record is shared: whoever changes it calls `saveThread`. A file that cannot be understood counts as empty, and is
  * copied before it is replaced.
  */
-export class AssistantSessionStore implements ThreadStore {
+export class AssistantSessionStore {
+  /** Agents work in this folder. */
   readonly sessionDir: string;
   readonly #threadsDir: string;
   readonly #indexPath: string;
@@ -127,6 +128,7 @@ export class AssistantSessionStore implements ThreadStore {
     return this.#active;
   }
 
+  /** Marks changes in the messages of these threads and of the active one, and saves where something was marked. */
   markFileChangesUndone(threadIds: Iterable<string>, changeIds: ReadonlySet<string>): void {
     for (const id of new Set([this.#active.id, ...threadIds])) {
       if (!this.isListed(id)) continue;

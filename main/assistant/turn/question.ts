@@ -1,5 +1,5 @@
 import type { AssistantMessage, AssistantSendPayload, ModeSpec, ThreadRecord } from '#shared/records/assistant';
-import type { OwnedEntry } from '../entries';
+import type { BookEntry } from '../entry';
 import type { AssistantServices, HistoryMessage } from '../given';
 import type { AssistantModeStore } from '../modes';
 import { buildHandoffContext, formatHistoryMessages } from '../prompts';
@@ -22,10 +22,10 @@ export interface Question {
 interface Asked {
   services: AssistantServices;
   modes: AssistantModeStore;
-  entry: OwnedEntry;
+  entry: BookEntry;
   payload: AssistantSendPayload;
   text: string;
-  closeEntryAcp(entry: OwnedEntry): Promise<void>;
+  closeEntryAcp(entry: BookEntry): Promise<void>;
 }
 
 /** Stores the message first of all. From here on it is safe, whatever becomes of the answer. */

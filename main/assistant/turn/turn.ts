@@ -2,8 +2,7 @@ import type { AssistantSendPayload, BookRuntimeState } from '#shared/records/ass
 import { messageOf } from '../../errors';
 import { followUp } from '../../follow-up';
 import { runEngineAssistantTurn } from '../../models';
-import type { OwnedEntry } from '../entries';
-import type { ManuscriptPermissionStore, TurnHooks } from '../entry';
+import type { BookEntry, ManuscriptPermissionStore, TurnHooks } from '../entry';
 import { clearEntryTurnGuard, clearLiveAnswer, settlePermissions, showActivity } from '../entry-state';
 import { executeExternalCliTurn } from '../external';
 import type { AssistantServices, StreamCallbacks, TurnAnswer } from '../given';
@@ -24,14 +23,14 @@ interface AssistantTurn extends TurnHooks {
   modes: AssistantModeStore;
   permissions: ManuscriptPermissionStore;
   /** It is busy already, for this request. */
-  entry: OwnedEntry;
+  entry: BookEntry;
   payload: AssistantSendPayload;
   /** The writer's message without blanks around it. */
   text: string;
   requestId: string;
   signal: AbortSignal;
   /** The returned function gives the state of the moment in which it is called. */
-  prepareState(entry: OwnedEntry): Promise<() => BookRuntimeState>;
+  prepareState(entry: BookEntry): Promise<() => BookRuntimeState>;
 }
 
 /**
@@ -80,7 +79,7 @@ export async function executeAssistantTurn(turn: AssistantTurn): Promise<BookRun
   return state;
 }
 
-function endTurn(entry: OwnedEntry): void {
+function endTurn(entry: BookEntry): void {
   clearEntryTurnGuard(entry);
   clearLiveAnswer(entry);
   entry.pendingScopeSync = false;
