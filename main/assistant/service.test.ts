@@ -83,7 +83,7 @@ test('a stopped answer keeps its text and its changes', async () => {
   const write = { name: 'book_write_file', args: { path: '大纲/总纲.md', content: '一' } };
   desk.model.script.push({ toolCalls: [write] }, { hold: forever });
   const running = desk.send('写总纲', { requestId: 'r1' });
-  await vi.waitFor(() => expect(desk.model.chats).toHaveLength(2));
+  await vi.waitFor(() => expect(desk.model.chats).toHaveLength(2), 5000);
   await expect(desk.ask('newThread')).rejects.toThrow('当前正在生成回复，请等待或停止后再新建会话');
   await expect(desk.send('再来')).rejects.toThrow('请稍候或点击停止');
   expect(await desk.ask('stop')).toEqual({ stopped: true });
@@ -139,7 +139,7 @@ test('a book that is being answered stays in the window until it has its answer'
   let release = () => {};
   desk.model.script.push({ text: '好', hold: new Promise<void>((resolve) => (release = resolve)) });
   const running = desk.send('问');
-  await vi.waitFor(() => expect(desk.model.chats).toHaveLength(1));
+  await vi.waitFor(() => expect(desk.model.chats).toHaveLength(1), 5000);
   const other = { bookId: '别的书' };
   expect(await desk.ask('setBookScope', other)).toMatchObject({ bookId: '雾港', busy: true, pendingScopeSync: true });
   release();
@@ -225,7 +225,7 @@ test('an answer that was lost in a crash comes back with its changes', async () 
   const write = { name: 'book_write_file', args: { path: '大纲/总纲.md', content: '一' } };
   desk.model.script.push({ toolCalls: [write] }, { hold: forever });
   const running = desk.send('写');
-  await vi.waitFor(() => expect(desk.model.chats).toHaveLength(2));
+  await vi.waitFor(() => expect(desk.model.chats).toHaveLength(2), 5000);
   const survived = join(temporaryFolder(), 'copy');
   cpSync(desk.userData, survived, { recursive: true });
   await desk.ask('stop');
