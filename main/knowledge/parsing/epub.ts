@@ -83,12 +83,16 @@ function decodePercent(href: string): string {
 
 const HEADING = /^h[1-3]$/;
 const LINE_ENDS = /^(p|div|h[1-6]|li|blockquote|tr)$/;
+/** In their texts a line break of the file is a blank. Elsewhere it may be all that divides two texts. */
+const WRAPPED = /^(p|h[1-6]|li|d[td]|t[dh])$/;
+const BLOCK = /^(p|h[1-6]|li|d[tdl]|t[dh]|[uo]l|div|pre|table|blockquote)$/;
 
 /** The heading of a page and its lines, among which the heading stands too. */
 export function htmlToParagraphs(html: string): { heading: string; lines: string[] } {
   const texts: string[] = [];
   let heading: string | null = null;
   let open: string[] | null = null;
+  let isWrapped = false;
   let isInBody = !findTag(html, 'body');
   for (const token of markupTokens(html)) {
     if (!isInBody) {
@@ -96,7 +100,7 @@ export function htmlToParagraphs(html: string): { heading: string; lines: string
       continue;
     }
     if ('text' in token) {
-      texts.push(token.text);
+      texts.push(isWrapped ? token.text.replace(/\s+/g, ' ') : token.text);
       open?.push(token.text);
       continue;
     }
@@ -108,6 +112,11 @@ export function htmlToParagraphs(html: string): { heading: string; lines: string
         heading = plainText(open);
         open = null;
       }
+    }
+    if (BLOCK.test(name)) {
+      // It begins within such a text, or after one that was never closed.
+      if (isWrapped && kind === 'open') texts.push('\n');
+      isWrapped = kind === 'open' && WRAPPED.test(name);
     }
     if (kind === 'close' ? LINE_ENDS.test(name) : /^br\s*\/?$/i.test(tag)) texts.push('\n');
   }

@@ -86,6 +86,24 @@ test('a page of a book becomes lines', () => {
     lines: ['第一章', '雨 &amp; 夜', '他说 “好”。', '她走了', '尾'],
   });
   expect(htmlToParagraphs('<title>页名</title>一<p>二</p>')).toEqual({ heading: '页名', lines: ['页名一二'] });
+  // Most programs break long lines in the file, also within a paragraph.
+  const wrapped = `<p>城北
+    的<i>钟楼</i>
+    敲响。</p><dl><dt>一</dt>
+    <dd>二</dd></dl>
+    <ul><li>三
+    又三<pre>四\n五</pre></li></ul><p>六
+    <p>七`;
+  expect(htmlToParagraphs(wrapped).lines).toEqual([
+    '城北 的钟楼 敲响。',
+    '一',
+    '二',
+    '三 又三',
+    '四',
+    '五',
+    '六',
+    '七',
+  ]);
 });
 
 test.each([
