@@ -49,6 +49,7 @@ test('without a model the guide tells what was found', async () => {
   const folder = join(home, '资料');
   mkdirSync(join(folder, '笔记'), { recursive: true });
   writeFileSync(join(folder, '笔记/a.md'), 'a'.repeat(1536));
+  writeFileSync(join(folder, 'Thumbs.db'), 'no database'.repeat(100));
   const db = new Database(join(folder, 'a.db'));
   db.exec('CREATE TABLE people (id INTEGER PRIMARY KEY, name TEXT); CREATE VIRTUAL TABLE docs USING fts5(body)');
   db.close();
@@ -61,7 +62,7 @@ test('without a model the guide tells what was found', async () => {
   expect(mode).toBe('deterministic');
   expect(connector).toMatchObject({ hasProfile: true, lastError: null, lastProbedAt: expect.any(String) });
   expect(probeSummary).toBe(`类型：local-data (directory)
-条目数：4
+条目数：5
 数据库 a.db：docs[fts5](body; ~0行)；people[table](id,name; ~0行)
 数据库 b.db：people[table](id,full name; ~0行)
 数据/文本文件样本：笔记/a.md(1.5KB)`);

@@ -44,9 +44,13 @@ export async function runDeterministicProbe(
 async function probeLocalData(connector: KbConnectorRecord): Promise<KbProbeArtifacts> {
   const { entries, truncated } = await localReads.exploreConnectorDir(connector, undefined, MAX_PROBED_ENTRIES);
   const databases = entries.filter(({ isSqlite }) => isSqlite).slice(0, MAX_INSPECTED_DATABASES);
-  const sqliteSchemas = await Promise.all(
-    databases.map(({ relPath }) => localReads.inspectSqliteDatabase(connector, relPath)),
-  );
+  const inspect = ({ relPath }: ConnectorDirEntry) =>
+    localReads.inspectSqliteDatabase(connector, relPath).catch((error) => {
+      // Other programs use such names too: Windows puts a Thumbs.db into folders with pictures.
+      if (connector.rootType === 'sqlite-file' || error.code !== 'SQLITE_NOTADB') throw error;
+      return [];
+    });
+  const sqliteSchemas = (await Promise.all(databases.map(inspect))).flat();
   const probeSummary = formatLocalDataProbeSummary(connector, entries, truncated, sqliteSchemas);
   return { probeSummary, dirEntries: entries, sqliteSchemas };
 }
