@@ -4,6 +4,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { KbConnectorOverview, KbConnectorStatus } from '#shared/records/connectors';
 import type { KbMountStatus, KbOverview } from '#shared/records/knowledge';
+import type { ReferenceOverview } from '#shared/records/reference';
 import { HeldBridge } from '../../../tests/held-bridge';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { ReferenceShelfTab } from './knowledge-tab';
@@ -167,4 +168,25 @@ test('a folder that could not be read is not called synchronised', async () => {
     expect(shown()).toContain('未能完整同步：「手记」已不在原处');
     expect(shown()).not.toContain('同步完成');
   }
+});
+
+test('works are imported for study, also those before one that cannot be read', async () => {
+  const work = { workId: 'ref_1', title: '雪城旧事', author: '', sourceFormat: 'epub', source: 'local' } as const;
+  const shelf: ReferenceOverview = { works: [], externalDbPath: null, externalWorksCount: 0 };
+  bridge.back['reference:listOverview'] = () => shelf;
+  bridge.back['reference:importFile'] = (path) => {
+    if (path === '/b.txt') throw new Error('TXT 文件内容为空');
+    shelf.works = [{ ...work, chapterCount: 12, paragraphCount: 340, createdAt: '2027-01-01T00:00:00.000Z' }];
+    return shelf.works[0]!;
+  };
+  await show();
+  const files = ['/a.epub', '/b.txt'].map((path) => ({ path }));
+  const drop = Object.assign(new Event('drop', { bubbles: true }), { dataTransfer: { types: ['Files'], files } });
+  await act(async () => void document.querySelector('[aria-label=拖入或点击导入参考书]')!.dispatchEvent(drop));
+  for (const text of ['已导入参考书《雪城旧事》。', 'TXT 文件内容为空', '12 章 · 340 段'])
+    expect(shown()).toContain(text);
+
+  bridge.back['reference:deleteWork'] = () => ({ ...shelf, works: [] });
+  await press('移除参考书');
+  expect(shown()).toContain('已导入参考书（0）');
 });
