@@ -93,7 +93,7 @@ export function MountsSection({ book }: { book: Book | null }) {
       <p className="section-note">
         短篇技巧与卡片自动整篇可读，长篇参考书自动分段检索。
         {overview &&
-          `当前共 ${overview.totalDocs} 份（技巧/卡片 ${overview.totalNotes} · 长篇 ${overview.totalLongWorks}）。`}
+          ` 当前共 ${overview.totalDocs} 份（技巧/卡片 ${overview.totalNotes} · 长篇 ${overview.totalLongWorks}）。`}
       </p>
       <Messages of={shelf} />
       <ListHead title="已挂载参考书架目录" count={mounts.length} of={shelf} />
