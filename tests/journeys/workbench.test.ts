@@ -154,8 +154,17 @@ test('the left sidebar is dragged, dragged shut, and brought back from its edge'
 
   await button('切换左侧目录栏').click();
   await hasWidth(0);
-  await page.keyboard.press('Control+Shift+F');
-  await page.getByLabel('搜索本书章节、大纲、人物与设定').and(page.locator(':focus')).waitFor();
+  const searchByKey = async () => {
+    await page.keyboard.press('Control+Shift+F');
+    await page.getByLabel('搜索本书章节、大纲、人物与设定').and(page.locator(':focus')).waitFor();
+  };
+  await searchByKey();
+  // In half a window there is no room for the sidebar beside the text.
+  await page.setViewportSize({ width: 960, height: 640 });
+  await hasWidth(0);
+  await page.locator('.cm-content').click();
+  await searchByKey();
+  await page.setViewportSize({ width: 1400, height: 880 });
 });
 
 test('focus mode leaves the text alone, and Escape ends it', async () => {
