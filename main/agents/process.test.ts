@@ -60,7 +60,7 @@ const MISBEHAVING: [script: string, options: Partial<CliProcessOptions>, message
   ['setInterval(() => console.log(1), 20);', { timeoutMs: 3000, maxTimeoutMs: 1 }, '命令总执行时间超过上限（>3s）'],
   ['console.log("stop");', { signal: stop.signal, onStdoutChunk: () => stop.abort() }, '操作已取消'],
   [
-    '(function more() { process.stdout.write("x".repeat(1e6), more); })();',
+    '(function more(error) { if (!error) process.stdout.write("x".repeat(1e6), more); })();',
     { onStdoutLine() {} },
     '命令输出过多，已停止运行',
   ],
