@@ -92,16 +92,15 @@ export const useWorkspaceStore = create<WorkspaceState>()((set, get) => {
 export const saveWholeDocument = (relPath: string) => saveUntilClean(useWorkspaceStore.getState, relPath);
 
 registerWorkspaceTabOpener({
-  async prepare(relPath) {
-    const { bottomDrawerOpen, bottomDrawerMaximized, entityModalRelPath, closeEntityDocModal, openFile } =
+  uncover() {
+    const { bottomDrawerOpen, bottomDrawerMaximized, entityModalRelPath, closeEntityDocModal } =
       useWorkspaceStore.getState();
-    // A dialog or a maximised board would hide the document that is asked for.
     if (entityModalRelPath) closeEntityDocModal();
     if (bottomDrawerOpen && bottomDrawerMaximized) {
       useWorkspaceStore.setState({ bottomDrawerOpen: false, bottomDrawerMaximized: false });
     }
-    await openFile(relPath);
   },
+  prepare: (relPath) => useWorkspaceStore.getState().openFile(relPath),
   isWanted: (relPath) => relPath in useWorkspaceStore.getState().openFiles,
 });
 

@@ -21,6 +21,9 @@ beforeAll(async () => {
   await main.setViewportSize({ width: 1400, height: 880 });
   await main.getByText('退潮以后').first().click();
   await main.locator('.cm-content').waitFor();
+  // A board that fills the place of the tabs gives way to the graph.
+  await main.keyboard.press('Alt+b');
+  await main.getByTitle('最大化铺满工作区').click();
   await main.getByTitle('打开人物与设定关系图谱').click();
 });
 afterAll(() => program?.stop());
