@@ -4,7 +4,7 @@ import { ArrowsOutSimple } from '#icon/ArrowsOutSimple';
 import { PencilSimple } from '#icon/PencilSimple';
 import { PushPin } from '#icon/PushPin';
 import { X } from '#icon/X';
-import type { BookCard } from '#shared/records/cards';
+import { type BookCard, MAX_CARD_CONTENT_CHARS, MAX_CARD_TITLE_CHARS } from '#shared/records/cards';
 import { linkedRelPath } from '../cards/linked-documents';
 import { IconButton } from '../controls/icon-button';
 import { useCardStore } from '../state/card-store';
@@ -111,6 +111,7 @@ function WrittenCard({ id, card, prefers }: { id: string; card: BookCard; prefer
         value={edit.draft.title}
         placeholder="卡片标题…"
         aria-label="卡片标题"
+        maxLength={MAX_CARD_TITLE_CHARS}
         onChange={({ target }) => edit.type({ title: target.value })}
       />
       <CardTools id={id} card={card} onExpand={expand} onRemove={edit.cancelAndExit} />
@@ -119,6 +120,7 @@ function WrittenCard({ id, card, prefers }: { id: string; card: BookCard; prefer
         value={edit.draft.content}
         placeholder="输入内容…（Ctrl/Cmd+Enter 保存，Esc 取消）"
         aria-label="卡片内容"
+        maxLength={MAX_CARD_CONTENT_CHARS}
         onChange={({ target }) => edit.type({ content: target.value })}
       />
     </div>
