@@ -45,6 +45,7 @@ export function followBookFiles(events: WorkspaceChangeEvent[], showsBoard: bool
     void useBoardStore.getState().loadOutlinePresetData(book.id, book.bookRoot);
   }
   const hasChanged = (name: string) => paths.some((path) => path.endsWith(`.quilvane/${name}`));
+  if (hasChanged('board.json')) void useBoardStore.getState().loadBoard(book.id, book.bookRoot);
   if (hasChanged('cards.json')) void useCardStore.getState().loadCards(book.id, book.bookRoot);
   if (hasChanged('foreshadows.json')) void useForeshadowStore.getState().loadForeshadows(book.id, book.bookRoot);
 }

@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { BoardDocument, CanvasPage } from '#shared/records/board';
@@ -226,6 +228,12 @@ test('the board is used in two windows at once, and no text is lost when the pag
   await own.getByRole('tab', { name: '主线', selected: true }).waitFor();
   await main.getByRole('tab', { name: '支线', selected: true }).waitFor();
   expect(await seriousFaults(own)).toEqual([]);
+});
+
+test('a board that was changed elsewhere, by a synchronised folder for one, shows as it is now', async () => {
+  const file = join(program.vault, '退潮以后/.quilvane/board.json');
+  writeFileSync(file, readFileSync(file, 'utf8').replace('支线', '外海'));
+  await main.getByRole('tab', { name: '外海' }).waitFor();
 });
 
 describe.skipIf(!Screen.isInstalled)('in a window that is seen', () => {

@@ -39,7 +39,7 @@ test('each window hears of what it shows', () => {
   expect(heard(null, null)).toEqual([]);
   expect(heard(file)).toEqual(['甲/正文/1.md']);
   expect(heard({ ...file, bookRoot: null })).toEqual([]);
-  expect(heard(board)).toEqual(['甲/正文/1.md', '甲/正文/2.md', '甲/.quilvane/cards.json']);
+  expect(heard(board)).toEqual(paths.slice(0, 4));
   renameSync(bookRoot, join(vault, '丙'));
   expect([heard(file), heard(board)]).toEqual([[], []]);
 });
