@@ -12,6 +12,7 @@ import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { isSameLoadedBookRoot, shownPage, useStorylineCanvasState } from './canvas-state';
 import { announce, createCardAt, placeExistingCardAt } from './card-actions';
 import { extractDocSummarySnippet } from './doc-summary';
+import { showNewItem } from './focus-requests';
 import { centreOf, STICKY_CARD_SIZE } from './geometry';
 import { cardsOfOutline, layOutOutline } from './outline-import';
 import {
@@ -167,5 +168,7 @@ async function importOutline(): Promise<void> {
     ...placements.map((placement) => ({ op: 'upsertPlacement' as const, pageId, placement })),
     ...edges.map((edge) => ({ op: 'upsertEdge' as const, pageId, edge })),
   ]);
+  const [first] = placements;
+  showNewItem(first!.id, first!.position, STICKY_CARD_SIZE);
   announce(`已从大纲导入 ${placements.length} 张卡片并串联`);
 }

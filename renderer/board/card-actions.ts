@@ -6,6 +6,7 @@ import { useBoardStore } from '../state/board-store';
 import { useCardStore } from '../state/card-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { type CardDraft, isSameLoadedBookRoot, shownPage, useStorylineCanvasState } from './canvas-state';
+import { showNewItem } from './focus-requests';
 import { createUniqueBoardItemId, rounded, STICKY_CARD_SIZE } from './geometry';
 
 /** What one does with the cards on the shown page. Removing a card from the board leaves it in the card box. */
@@ -52,6 +53,7 @@ export function placeExistingCardAt(
     editingEdgeId: null,
     ...(startInlineEdit && { inlineEditPlacementId: id }),
   });
+  showNewItem(id, point, STICKY_CARD_SIZE);
 }
 
 export const handleRemovePlacement = (id: string): void => removePlacements([id]);

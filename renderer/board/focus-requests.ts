@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import type { CanvasPage } from '#shared/records/board';
+import type { BoardPosition, BoardSize, CanvasPage } from '#shared/records/board';
 import { useBoardStore } from '../state/board-store';
 import { useStorylineCanvasState, withSelection } from './canvas-state';
 
@@ -27,4 +27,15 @@ export function useFocusRequests(page: CanvasPage): void {
     }
     useBoardStore.getState().clearPendingFocusTarget();
   }, [target, flow, page]);
+}
+
+/** Cards and frames made by a button have their own places on the page. The view goes there when it is elsewhere. */
+export function showNewItem(id: string, position: BoardPosition, { width, height }: BoardSize): void {
+  const { flow, pageId } = useStorylineCanvasState.getState();
+  const view = document.querySelector('.canvas')?.getBoundingClientRect();
+  if (!flow || !view) return;
+  const from = flow.flowToScreenPosition(position);
+  const to = flow.flowToScreenPosition({ x: position.x + width, y: position.y + height });
+  const isSeen = from.x < view.right && to.x > view.left && from.y < view.bottom && to.y > view.top;
+  if (!isSeen) useBoardStore.getState().focusBoardTarget(pageId, [id]);
 }

@@ -2,6 +2,7 @@ import type { Connection } from '@xyflow/react';
 import type { BoardFrame, BoardPosition, StoryEdge } from '#shared/records/board';
 import { useBoardStore } from '../state/board-store';
 import { shownPage, useStorylineCanvasState } from './canvas-state';
+import { showNewItem } from './focus-requests';
 import {
   computeBoundingFrameForPlacements,
   createUniqueBoardItemId,
@@ -29,6 +30,7 @@ export function createFrameAt(
   };
   void useBoardStore.getState().patchBoard([{ op: 'upsertFrame', pageId: page.id, frame }]);
   canvas.setState({ editingEdgeId: null, editingFrameId: frame.id });
+  showNewItem(frame.id, frame.position, frame.size);
 }
 
 /** Puts a new frame around the selected cards. */

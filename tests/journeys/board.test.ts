@@ -236,6 +236,17 @@ test('a board that was changed elsewhere, by a synchronised folder for one, show
   await main.getByRole('tab', { name: '外海' }).waitFor();
 });
 
+test('a card made by the button is written in sight, wherever the view was', async () => {
+  await main.mouse.move(...(await at(600, 300)));
+  await main.mouse.down({ button: 'middle' });
+  await main.mouse.move(-3000, 300);
+  await main.mouse.up({ button: 'middle' });
+  await button('卡片').first().click();
+  const field = main.getByLabel('卡片标题').and(main.locator(':focus'));
+  const [left] = await at(0, 0);
+  await expect.poll(async () => (await field.boundingBox())?.x, { timeout: 10_000 }).toBeGreaterThan(left);
+});
+
 describe.skipIf(!Screen.isInstalled)('in a window that is seen', () => {
   let screen: Screen;
   beforeAll(async () => {
