@@ -48,6 +48,14 @@ test('two panes of one document show one text, and each undoes only its own', as
   expect(store().openFiles[CHAPTER]).toMatchObject({ content: '一甲', dirty: true });
 });
 
+test('whoever turns to the assistant at once asks about the place of the caret', async () => {
+  await show({ relPath: CHAPTER });
+  const [tab] = views();
+  await act(async () => tab!.dispatch({ selection: { anchor: 1 } }));
+  tab!.contentDOM.dispatchEvent(new FocusEvent('blur'));
+  expect(store().viewStates[CHAPTER]).toMatchObject({ head: 1 });
+});
+
 test('a side pane saves when it is left', async () => {
   await show({ relPath: CHAPTER, isSecondary: true });
   await type(views()[0]!, '甲');
