@@ -288,6 +288,20 @@ test('whoever reads further up is left there while an answer comes', async () =>
   await button('发送消息').waitFor();
 });
 
+test('whoever reads the end still sees it beside a long question', async () => {
+  await page.keyboard.press('F11');
+  await field().waitFor({ state: 'detached' });
+  await page.keyboard.press('F11');
+  const list = page.locator('.timeline');
+  const hidden = () => list.evaluate((each) => Math.round(each.scrollHeight - each.scrollTop - each.clientHeight));
+  const height = await list.evaluate((each) => each.clientHeight);
+  await page.waitForTimeout(500);
+  await field().fill('一行又一行\n'.repeat(20));
+  await expect.poll(() => list.evaluate((each) => each.clientHeight)).toBeLessThan(height - 100);
+  await expect.poll(hidden).toBeLessThan(2);
+  await field().fill('');
+});
+
 test('a double click deletes one conversation, not the next one too', async () => {
   const threads = page.getByRole('combobox', { name: '切换助手对话线程' });
   for (const question of ['留下的问题', '不要的问题']) {

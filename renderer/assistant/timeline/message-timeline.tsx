@@ -61,11 +61,16 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
 
   // The composer grows with the question, and windows change their size.
   useEffect(() => {
-    if (!list.current) return;
-    const observer = new ResizeObserver(([entry]) => {
-      if (isNearEnd.current) entry!.target.scrollTop = entry!.target.scrollHeight;
+    const element = list.current;
+    if (!element) return;
+    let height = element.clientHeight;
+    const observer = new ResizeObserver(() => {
+      // The browser may have moved the text a little before this, which counted as reading further up.
+      const wasNearEnd = isNearEnd.current || element.scrollHeight - element.scrollTop - height < 80;
+      if (wasNearEnd) element.scrollTop = element.scrollHeight;
+      height = element.clientHeight;
     });
-    observer.observe(list.current);
+    observer.observe(element);
     return () => observer.disconnect();
   }, [isEmpty]);
 
