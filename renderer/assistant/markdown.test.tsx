@@ -32,4 +32,5 @@ test.each([
     '<a href="https://a.test/%E6%BD%AE" target="_blank" rel="noreferrer">潮汐表</a></p></div>',
   ],
   ['a**"b"**c', 'a**&quot;b&quot;**c'],
+  ['第10~12章，约3~5千字，~~不写~~', '第10~12章，约3~5千字，<del>不写</del>'],
 ])('%s', (content, shown) => expect(drawn(content)).toContain(shown));

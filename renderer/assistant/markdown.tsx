@@ -1,11 +1,12 @@
 import './markdown.css';
 import { memo } from 'react';
-import Markdown, { type Components } from 'react-markdown';
+import Markdown, { type Components, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { chineseMarkdown } from './chinese-markdown';
 import { isTangled, splitMarkdown } from './markdown-blocks';
 
-const PLUGINS = [remarkGfm, chineseMarkdown];
+// A single tilde stands between numbers: 第10~12章，约3~5千字.
+const PLUGINS: Options['remarkPlugins'] = [[remarkGfm, { singleTilde: false }], chineseMarkdown];
 const COMPONENTS: Components = {
   // The program hands web addresses to the system's browser and opens no other.
   a: ({ node: _, ...props }) => <a {...props} target="_blank" rel="noreferrer" />,
