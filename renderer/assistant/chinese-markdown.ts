@@ -1,4 +1,4 @@
-import type { Root, RootContent } from 'mdast';
+import type { Link, Parents, PhrasingContent, Root, RootContent } from 'mdast';
 import type { Code, Construct, Extension, Token, TokenizeContext } from 'micromark-util-types';
 
 const ASTERISK = 42;
@@ -7,15 +7,48 @@ interface Parser {
   data(): { micromarkExtensions?: Extension[] };
 }
 
-/** Mends what goes wrong because Markdown expects spaces between words. To be used as a plugin of its parser. */
+/**
+ * Mends what goes wrong because Markdown expects spaces between words and blank lines between paragraphs. To be used as
+ * a plugin of its parser.
+ */
 export function chineseMarkdown(this: unknown) {
   const data = (this as Parser).data();
   data.micromarkExtensions ??= [];
   data.micromarkExtensions.push({ text: { [ASTERISK]: emphasis } });
   return (tree: Root, source: unknown) => {
     tree.children = tree.children.map((node) => withoutFalseTarget(node, String(source)));
+    mend(tree);
   };
 }
+
+function mend(parent: Parents): void {
+  parent.children = (parent.children as PhrasingContent[]).flatMap((node): PhrasingContent[] => {
+    if (node.type === 'text') return linesOf(node.value);
+    if (node.type === 'link' && isBareAddress(node)) return addressesOf(node);
+    if ('children' in node) mend(node);
+    return [node];
+  }) as never;
+}
+
+/** The lines of a dialogue or a poem stand below each other. */
+const linesOf = (text: string): PhrasingContent[] =>
+  text.split('\n').flatMap((value, at): PhrasingContent[] => [
+    ...(at > 0 ? [{ type: 'break' } as const] : []),
+    ...(value ? [{ type: 'text', value } as const] : []),
+  ]);
+
+const ADDRESS = /((?:https?:\/\/|www\.)[^\u2014-\u2026\u3001-\u303f\uff01-\uff60]+)/i;
+
+const isBareAddress = ({ url, children: [shown] }: Link) =>
+  shown?.type === 'text' && (url === shown.value || url === `http://${shown.value}`);
+
+/** An address ends at a Chinese punctuation mark. What follows would belong to it up to the next space. */
+const addressesOf = (link: Link): PhrasingContent[] =>
+  (link.children[0] as { value: string }).value.split(ADDRESS).flatMap((value, at): PhrasingContent[] => {
+    const text = { type: 'text', value } as const;
+    if (at % 2 === 0) return value ? [text] : [];
+    return [{ ...link, url: /^www/i.test(value) ? `http://${value}` : value, children: [text] }];
+  });
 
 /** A line like `[旁白]: 夜色如墨。` would count as the target of a link, which is not shown. */
 function withoutFalseTarget(node: RootContent, source: string): RootContent {

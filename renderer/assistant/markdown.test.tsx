@@ -33,4 +33,9 @@ test.each([
   ],
   ['a**"b"**c', 'a**&quot;b&quot;**c'],
   ['第10~12章，约3~5千字，~~不写~~', '第10~12章，约3~5千字，<del>不写</del>'],
+  ['“去哪儿？”\n“**上塔**。”\n- 一\n二', '“去哪儿？”<br/>\n“<strong>上塔</strong>。”</p>\n<ul>\n<li>一<br/>\n二</li>'],
+  [
+    '见https://a.test/潮。再看www.b.test，',
+    '见<a href="https://a.test/%E6%BD%AE" target="_blank" rel="noreferrer">https://a.test/潮</a>。再看<a href="http://www.b.test" target="_blank" rel="noreferrer">www.b.test</a>，',
+  ],
 ])('%s', (content, shown) => expect(drawn(content)).toContain(shown));
