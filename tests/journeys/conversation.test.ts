@@ -243,6 +243,13 @@ test('what is typed in a chapter outlives a change by the assistant and its taki
   await button('正文只读').waitFor();
 });
 
+test('whoever gives the assistant another role goes on with the question, not with the chapter', async () => {
+  await page.locator('.cm-content').click();
+  await button('自由协作').click();
+  await page.getByRole('option', { name: '自由协作' }).click();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('消息');
+});
+
 test('a passage is also quoted from a window of its own', async () => {
   await page.getByTitle('弹出为独立副窗口').first().click();
   const popout = await program.popout('popout?file=');
