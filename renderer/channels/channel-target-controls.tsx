@@ -150,7 +150,7 @@ function CustomModel({ draft, compact, onChange, onCommit, onCancel }: CustomMod
         placeholder="输入模型 ID…"
         aria-label="输入模型 ID"
         value={draft}
-        ref={focusOnce}
+        ref={selectOnce}
         onChange={(event) => onChange(event.target.value)}
         onKeyDown={take}
       />
@@ -161,4 +161,4 @@ function CustomModel({ draft, compact, onChange, onCommit, onCancel }: CustomMod
 }
 
 /** Being always the same function, it is called only when the field appears. */
-const focusOnce = (field: HTMLInputElement | null) => field?.focus();
+const selectOnce = (field: HTMLInputElement | null) => field?.select();

@@ -106,7 +106,10 @@ test('a stopped answer keeps what was written, and the next one comes from anoth
   const list = await page.getByRole('listbox', { name: '助手模型' }).boundingBox();
   expect(list!.x + list!.width).toBeLessThan(1400);
   await page.getByRole('option', { name: '手动输入模型…' }).click();
-  await page.getByLabel('输入模型 ID').press('Escape');
+  const typed = page.getByLabel('输入模型 ID');
+  await page.keyboard.type('stub-tiny');
+  expect(await typed.inputValue()).toBe('stub-tiny');
+  await typed.press('Escape');
   // The list has the focus again.
   await page.keyboard.press('Enter');
   await page.getByRole('option', { name: 'stub-small' }).click();
