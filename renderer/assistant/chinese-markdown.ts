@@ -32,10 +32,12 @@ function mend(parent: Parents): void {
 
 /** The lines of a dialogue or a poem stand below each other. */
 const linesOf = (text: string): PhrasingContent[] =>
-  text.split('\n').flatMap((value, at): PhrasingContent[] => [
-    ...(at > 0 ? [{ type: 'break' } as const] : []),
-    ...(value ? [{ type: 'text', value } as const] : []),
-  ]);
+  text
+    .split('\n')
+    .flatMap((value, at): PhrasingContent[] => [
+      ...(at > 0 ? [{ type: 'break' } as const] : []),
+      ...(value ? [{ type: 'text', value } as const] : []),
+    ]);
 
 const ADDRESS = /((?:https?:\/\/|www\.)[^\u2014-\u2026\u3001-\u303f\uff01-\uff60]+)/i;
 
