@@ -1,11 +1,17 @@
-import { lstatSync, readdirSync, readFileSync } from 'node:fs';
+import { lstatSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import type { ExpansionSyntaxOptions } from '#shared/records/expansion';
 import type { ExportVolumeChoice } from '#shared/records/export';
 import type { ExportTitleMode } from '#shared/records/settings';
 import { SandboxError } from '../../errors';
-import { assertUtf8Name, readBookOrderSafe, resolveBookRoot, sortEntriesWithOrder } from '../../files';
+import {
+  assertUtf8Name,
+  readBookOrderSafe,
+  readDocumentText,
+  resolveBookRoot,
+  sortEntriesWithOrder,
+} from '../../files';
 import { type ParsedChapter, parseLeadingH1Chapter } from './chapter-text';
 
 interface ExportChapter extends ParsedChapter {
@@ -54,7 +60,7 @@ export function collectExportVolumes(bookRoot: string, options: ChapterOptions):
     if (entry.folder) return listFolder(entry.folder).flatMap(read);
     const { relPath, path, name } = entry;
     assertUtf8Name(path, relPath);
-    return [{ relPath, ...parseLeadingH1Chapter(readFileSync(path, 'utf8'), name, titleMode, prompts) }];
+    return [{ relPath, ...parseLeadingH1Chapter(readDocumentText(path, relPath), name, titleMode, prompts) }];
   };
 
   const manuscript = openManuscript(bookRoot);
