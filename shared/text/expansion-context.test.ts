@@ -46,6 +46,11 @@ test.each([
   expect(trimRepeatedContext(generated, generated.includes('十二响') ? later : context)).toBe(kept);
 });
 
+test('a model that never ends its sentence does not stop the program', () => {
+  const endless = prose(130_000);
+  expect(trimRepeatedContext(endless, around(prose(100), prose(100)))).toBe(endless);
+});
+
 test.each([
   ['远处的钟敲了十二下。', '远处的钟又敲了十二下，', true],
   ['远处的钟敲了十二下', '远处的狗叫了十二声', false],

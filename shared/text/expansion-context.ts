@@ -53,7 +53,8 @@ function afterComment(text: string): string {
 const withoutOpenComment = (text: string) => (isOdd(text) ? text.slice(0, text.lastIndexOf(COMMENT_MARK)) : text);
 
 const SENTENCE_END_RE = /[。！？；.!?;\n][”’」』"']{0,2}$/;
-const LAST_SENTENCE_RE = /[^。！？；.!?;\n]+[。！？；.!?;\n]+[”’」』"']{0,2}$/;
+/** Looks only where a sentence begins: a model may write a long text without any end. */
+const LAST_SENTENCE_RE = /(?<![^。！？；.!?;\n])[^。！？；.!?;\n]+[。！？；.!?;\n]+[”’」』"']{0,2}$/;
 const CLAUSE_END_RE = /[，、,：:。！？；.!?;\n]/;
 const LONGEST_ECHO = 320;
 const SHORTEST_ECHO = 8;
