@@ -35,11 +35,19 @@ test('a connected model writes into a chapter, also after a restart, and its key
   await program.kill();
 
   program = Program.start({ home: program.home });
-  server.script.push({ text: ['大雨', '倾盆。'] }, { status: 500, json: { error: { message: `wrong key ${KEY}` } } });
-  const answers = await (await program.mainPage()).evaluate(async () => {
+  server.script.push(
+    { text: '天亮了。' },
+    { text: ['大雨', '倾盆。'] },
+    { status: 500, json: { error: { message: `wrong key ${KEY}` } } },
+  );
+  const page = await program.mainPage();
+  await page.getByText('长夜').first().waitFor();
+  const answers = await page.evaluate(async () => {
+    const request = { requestId: 'a', chapterText: '夜深了。((写雨))', from: 4, to: 10 };
+    await novelApi!.expansion.generate(request);
+    // Whoever listens from now on hears nothing of what was written before.
     const chunks: string[] = [];
     novelApi!.onExpansionChunk(({ accumulated }) => chunks.push(accumulated));
-    const request = { requestId: 'a', chapterText: '夜深了。((写雨))', from: 4, to: 10 };
     const written = await novelApi!.expansion.generate(request);
     return [
       written,
@@ -54,7 +62,7 @@ test('a connected model writes into a chapter, also after a restart, and its key
     { ok: false, code: 'EXPAND_NETWORK' },
     { ok: true, data: [{ maskedApiKey: 'sk-n***this' }] },
   ]);
-  expect(server.chats.map(({ headers }) => headers.authorization)).toEqual(Array(3).fill(`Bearer ${KEY}`));
+  expect(server.chats.map(({ headers }) => headers.authorization)).toEqual(Array(4).fill(`Bearer ${KEY}`));
 
   expect(JSON.stringify(answers) + program.output).not.toContain(KEY);
   const files = readdirSync(program.home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
