@@ -67,12 +67,12 @@ const useTarget = (target: Partial<BuiltinEngineTarget>) =>
   });
 
 test('the text arrives piece by piece at the window that asked, and ends trimmed', async () => {
-  server.script.push({ thinking: '想', text: ['夜深了，四下无人。大雨\r\n', '倾盆。 '] });
+  server.script.push({ thinking: '想', text: ['夜深了，四下无人。大雨\r\n', '倾\0盆。 '] });
   const text = '大雨\n倾盆。';
   expect(await generate(board)).toEqual({ ok: true, data: { requestId: 'a', text, model: 'm', provider: 'stub' } });
   expect(board.sent.map(({ payload }) => payload)).toEqual([
     { requestId: 'a', chunk: '夜深了，四下无人。大雨\r\n', accumulated: '夜深了，四下无人。大雨\r\n' },
-    { requestId: 'a', chunk: '倾盆。 ', accumulated: '夜深了，四下无人。大雨\r\n倾盆。 ' },
+    { requestId: 'a', chunk: '倾\0盆。 ', accumulated: '夜深了，四下无人。大雨\r\n倾\0盆。 ' },
     { requestId: 'a', chunk: '', accumulated: text, done: true },
   ]);
   expect(ground.main.sent).toEqual([]);

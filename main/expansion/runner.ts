@@ -95,7 +95,8 @@ export class StatelessExpansionRunner {
     } finally {
       pieces.flush();
     }
-    const raw = (written.text || accumulated).replace(/\r\n?/g, '\n').trim();
+    // A chapter with a NUL in it could not be saved.
+    const raw = (written.text || accumulated).replaceAll('\0', '').replace(/\r\n?/g, '\n').trim();
     const text = trimRepeatedContext(raw, payload.chapter);
     if (!text) {
       const message = '扩写未返回有效正文（或仅返回重复上下文），请重试。';
