@@ -20,5 +20,5 @@ test('the shortcut of the reference shelf deletes no line', () => {
 
 test('what a word processor writes for line breaks and pictures is not pasted', () => {
   const filters = state.facet(EditorView.clipboardInputFilter);
-  expect(filters.reduce((text, filter) => filter(text, state), '甲\v乙\u2028\uFFFC丙')).toBe('甲\n乙\n丙');
+  expect(filters.reduce((text, filter) => filter(text, state), '甲\v乙\u2028\uFFFC\0丙')).toBe('甲\n乙\n丙');
 });
