@@ -40,7 +40,7 @@ afterAll(async () => {
 test('whoever has no model yet is led to the settings, and connects one by the keyboard alone', async () => {
   await expand();
   await bar().getByText('尚未配置 AI 模型').waitFor();
-  await button('去配置').click();
+  for (const key of ['Tab', 'Enter']) await page.keyboard.press(key);
   await page.getByText('尚未添加 API 接口').waitFor();
   expect(await seriousFaults(page)).toEqual([]);
 

@@ -51,6 +51,8 @@ interface ExpansionState {
 }
 
 const ESC_PAUSE_MS = 1500;
+/** So long after a failure the Tab key leaves the text, if it is the next key. */
+const FAILURE_PAUSE_MS = 15_000;
 /** Pieces of text come faster than anybody reads. Showing each would slow down whoever types beside them. */
 const GROWTH_PAUSE_MS = 100;
 
@@ -182,6 +184,8 @@ export class InlineExpansion implements InlinePreviewCallbacks {
       if (this.#showPreviousDraft(view, { error })) return;
       this.#change({ target: currentTarget(view, current), status: 'error', error });
       dispatchInlinePreviewEffect(view, null);
+      // Escape closes the message, so the Tab key alone finds the buttons that help.
+      view.setTabFocusMode(FAILURE_PAUSE_MS);
     } else {
       const versions = [...current.versions, outcome.data];
       this.#change({ requestId: undefined, versions });
