@@ -122,12 +122,19 @@ function describe(error: unknown): string {
   return 'statusCode' in error && error.statusCode ? `HTTP ${error.statusCode}: ${message}` : message;
 }
 
+/** Some servers send what went wrong as a successful answer, which the libraries would take for an empty stream. */
+const fetchStream: typeof fetch = async (address, init) => {
+  const answer = await fetchWithoutRedirect(address, init);
+  if (answer.ok && answer.headers.get('content-type')?.includes('json')) throw new Error(await answer.text());
+  return answer;
+};
+
 /** The libraries take a while to load, so each is loaded with its first request. */
 async function clientOf(model: EngineModel): Promise<Client> {
   const { baseUrl, apiKey, protocol } = model;
   if (protocol === 'anthropic') {
     const { createAnthropic } = await import('@ai-sdk/anthropic');
-    return createAnthropic({ baseURL: `${baseUrl}/v1`, apiKey, fetch: fetchWithoutRedirect })(model.id);
+    return createAnthropic({ baseURL: `${baseUrl}/v1`, apiKey, fetch: fetchStream })(model.id);
   }
   const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');
   return createOpenAICompatible({
@@ -135,7 +142,7 @@ async function clientOf(model: EngineModel): Promise<Client> {
     name: 'google',
     baseURL: baseUrl,
     apiKey,
-    fetch: fetchWithoutRedirect,
+    fetch: fetchStream,
     transformRequestBody: (body) => ({ ...withVendorFields(body, model), ...thinkingFields(model) }),
   })(model.id);
 }
