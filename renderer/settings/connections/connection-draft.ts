@@ -74,7 +74,10 @@ export function withFetchedModels(draft: ConnectionDraft, models: readonly strin
 }
 
 /** The models that the form offers: those that are on come first. */
-export function offeredModels({ enabledModels, listedModels }: ConnectionDraft, filter = ''): string[] {
+export function offeredModels(
+  { enabledModels, listedModels }: Pick<ConnectionDraft, 'enabledModels' | 'listedModels'>,
+  filter = '',
+): string[] {
   const sought = filter.trim().toLowerCase();
   return distinct(enabledModels, listedModels).filter((model) => model.toLowerCase().includes(sought));
 }

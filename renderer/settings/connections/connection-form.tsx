@@ -1,4 +1,4 @@
-import { type FormEvent, type KeyboardEvent, useRef, useState } from 'react';
+import { type FormEvent, type KeyboardEvent, memo, useRef, useState } from 'react';
 import { ArrowsClockwise } from '#icon/ArrowsClockwise';
 import { CheckCircle } from '#icon/CheckCircle';
 import { Eye } from '#icon/Eye';
@@ -234,31 +234,13 @@ function Models({ draft, id, onChange, onNotice }: ModelsProps) {
         </button>
       </div>
       {offered.length > 0 && (
-        <ul className="models">
-          {offeredModels(draft, filter).map((model) => {
-            const isOn = draft.enabledModels.includes(model);
-            const isDefault = model === draft.defaultModel;
-            return (
-              <li key={model} className="model">
-                <MinimalCheck
-                  label={model}
-                  checked={isOn}
-                  onChange={(checked) => onChange((draft) => withModel(draft, model, checked))}
-                />
-                {isOn && (
-                  <button
-                    type="button"
-                    className={isDefault ? 'tag' : 'tool'}
-                    aria-pressed={isDefault}
-                    onClick={() => onChange((draft) => ({ ...draft, defaultModel: model }))}
-                  >
-                    {isDefault ? '默认' : '设为默认'}
-                  </button>
-                )}
-              </li>
-            );
-          })}
-        </ul>
+        <ModelList
+          enabledModels={draft.enabledModels}
+          listedModels={draft.listedModels}
+          defaultModel={draft.defaultModel}
+          filter={filter}
+          onChange={onChange}
+        />
       )}
       <div className="add-row">
         <input
@@ -277,6 +259,42 @@ function Models({ draft, id, onChange, onNotice }: ModelsProps) {
     </div>
   );
 }
+
+interface ModelListProps extends Pick<ConnectionDraft, 'enabledModels' | 'listedModels' | 'defaultModel'> {
+  filter: string;
+  onChange: ModelsProps['onChange'];
+}
+
+/** Some services have thousands of models, which must not be drawn again with each letter typed elsewhere. */
+const ModelList = memo(function ModelList({ filter, onChange, ...draft }: ModelListProps) {
+  return (
+    <ul className="models">
+      {offeredModels(draft, filter).map((model) => {
+        const isOn = draft.enabledModels.includes(model);
+        const isDefault = model === draft.defaultModel;
+        return (
+          <li key={model} className="model">
+            <MinimalCheck
+              label={model}
+              checked={isOn}
+              onChange={(checked) => onChange((draft) => withModel(draft, model, checked))}
+            />
+            {isOn && (
+              <button
+                type="button"
+                className={isDefault ? 'tag' : 'tool'}
+                aria-pressed={isDefault}
+                onClick={() => onChange((draft) => ({ ...draft, defaultModel: model }))}
+              >
+                {isDefault ? '默认' : '设为默认'}
+              </button>
+            )}
+          </li>
+        );
+      })}
+    </ul>
+  );
+});
 
 function keyNote(draft: ConnectionDraft, edited: ListedApiConnection | undefined): string {
   if (edited?.hasApiKey) {
