@@ -137,6 +137,11 @@ test.each([
   expect(await generate(ground.main)).toEqual(refused(code, message));
 });
 
+test('a server that says very much about its failure does not stop the program', async () => {
+  server.script.push({ status: 500, json: { error: { message: 'invalid '.repeat(200_000) } } });
+  expect(await generate(ground.main)).toEqual(refused('EXPAND_NETWORK'));
+});
+
 test('without a usable connection nobody is asked', async () => {
   useTarget({ connectionId: 'gone' });
   expect(await generate(ground.main)).toEqual(refused('EXPAND_NOT_CONFIGURED'));

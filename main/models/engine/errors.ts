@@ -1,6 +1,8 @@
 import { cutText } from '#shared/text/cut';
 
 const MAX_MESSAGE_CHARS = 240;
+/** The rest of a message is not searched: a server may say so much that this would take minutes. */
+const MAX_SEARCHED_CHARS = 4000;
 
 /**
  * What the writer reads of an error that a vendor has sent. `other` makes the sentence for failures that are not
@@ -11,7 +13,7 @@ export function describeModelFailure(
   name: string,
   other: (reason: string) => string,
 ): { kind: 'auth' | 'billing' | 'rate-limit' | 'other'; message: string } {
-  const reason = raw.trim() || '未知模型错误';
+  const reason = cutText(raw.trim(), MAX_SEARCHED_CHARS) || '未知模型错误';
   if (/\b40[13]\b|unauthorized|authentication|invalid.*api.?key/is.test(reason)) {
     return { kind: 'auth', message: `${name} 鉴权失败（401/403），请检查 API Key 是否有效。` };
   }
