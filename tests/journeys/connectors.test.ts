@@ -223,7 +223,7 @@ test('what never ends is ended, while the writer goes on saving', async () => {
     '外部知识库响应超时（>15s）',
   ]);
   expect(model.chats.at(-1)!.body.messages.at(-1).content).toContain('读取本地知识库超时（>10s）');
-  saves.sort((a, b) => a - b);
-  expect(saves[Math.floor(saves.length / 2)]).toBeLessThan(50);
+  // A save that waited for one of them would take many seconds.
+  expect(Math.max(...saves)).toBeLessThan(3000);
   await expect.poll(running).toEqual(atRest);
 });
