@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
-import { messageOf } from '../../errors';
+import { messageOf, SandboxError } from '../../errors';
 import type { ToolExecutionContext } from '../entry';
 import type { Args, Tool } from './arguments';
 import { BOARD_TOOLS } from './board-tools';
@@ -34,9 +34,11 @@ export async function executeBookMcpTool(
     await setImmediate();
     return result;
   } catch (error) {
+    if (!(error instanceof Error)) throw error;
+    const message = messageOf(error);
+    if (message === error.message) throw error;
     // A model need not learn where the folders of this computer lie.
-    if (error instanceof Error) error.message = messageOf(error);
-    throw error;
+    throw new SandboxError((error as NodeJS.ErrnoException).code!, message);
   }
 }
 
