@@ -7,7 +7,13 @@ import { trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
 import { VaultBookAdapter } from '../book';
 import { normalizePathKey } from '../files';
-import { moveCheckpointLedger, openCheckpointLedger, renameInClosedLedger, setLeftoverAside } from './checkpoints';
+import {
+  CheckpointLedger,
+  lostAnswer,
+  moveCheckpointLedger,
+  renameInClosedLedger,
+  setLeftoverAside,
+} from './checkpoints';
 import type { BookEntry } from './entry';
 import { clearLiveAnswer, closeEntryAcpClient, settlePermissions } from './entry-state';
 import { AssistantSessionStore } from './threads';
@@ -89,8 +95,8 @@ export class BookEntries {
     const { sessionDir, checkpointsDir } = this.#foldersOf(bookRoot);
     mkdirSync(sessionDir, { recursive: true });
     const store = new AssistantSessionStore(sessionDir);
-    const ledger = openCheckpointLedger({ checkpointsDir, bookRoot, integrityKey, store });
-    store.recoverLostAnswers(ledger);
+    const ledger = new CheckpointLedger({ checkpointsDir, bookRoot, integrityKey, store });
+    store.recoverLostAnswers((thread) => lostAnswer(thread, ledger.getCheckpoints()));
     const entry: BookEntry = {
       bookKey: bookRoot ?? GLOBAL_BOOK_KEY,
       ...identityOf(scope, bookRoot),

@@ -7,12 +7,11 @@ import type {
   ToolStep,
 } from '#shared/records/assistant';
 import type { ReasoningEffortLevel } from '#shared/records/settings';
-import type { RenamePair } from '#shared/records/workspace';
-import type { DiffLine } from '#shared/text/line-diff';
 import type { AcpConnection, AcpPermissionOutcome } from '../agents';
-import type { DocumentBefore, VaultBookAdapter } from '../book';
+import type { VaultBookAdapter } from '../book';
 import type { WriteSnapshot } from '../files';
 import type { SkillFileContent } from '../skills';
+import type { BeforeWriteInfo, CheckpointLedger } from './checkpoints';
 import type { AssistantServices, HistoryMessage, StreamCallbacks } from './given';
 import type { AssistantSessionStore } from './threads';
 
@@ -74,74 +73,6 @@ interface PendingPermission {
 }
 
 export type Emit = (event: AssistantEvent) => void;
-
-/** One write of the assistant, with all that is needed to show it and to take it back. Never changed, but replaced. */
-export interface CheckpointRecord {
-  readonly changeId: string;
-  readonly threadId: string;
-  /** The real path of the book; absent without one. */
-  readonly bookRoot?: string;
-  /** Present on every write that went through the assistant's own tools. */
-  readonly origin?: 'controlled-tool';
-  /** The write was announced, but nobody has confirmed yet that it happened. */
-  readonly pending?: true;
-  /** Relative to the book. */
-  readonly relPath: string;
-  readonly existedBefore: boolean;
-  readonly beforeContent: string;
-  readonly afterContent: string;
-  readonly addedLines: number;
-  readonly removedLines: number;
-  readonly diffLines: DiffLine[];
-  readonly undone: boolean;
-  readonly summary: string;
-  readonly createdAt: string;
-}
-
-/** What is known of a write before it happens. */
-export type BeforeWriteInfo = DocumentBefore & Pick<WriteSnapshot, 'afterContent'>;
-
-/**
- * Every write of the assistant to one book, so that the writer can take it back. Before a file is written the write is
- * announced here, and afterwards confirmed: a program that ends in between finds out at its next start whether the
- * write happened. An operation that throws has changed nothing here.
- */
-export interface CheckpointLedger {
-  /** Announces a write that is about to happen. */
-  stagePendingCheckpoint(info: BeforeWriteInfo, summary?: string): { changeId: string };
-  /** Records a write that has happened; `stagedChangeId` names its announcement. */
-  recordCheckpoint(
-    snapshot: WriteSnapshot,
-    summary: string,
-    stagedChangeId?: string,
-  ): { checkpoint: CheckpointRecord; fileChange: FileChange };
-  /** Withdraws the announcement of a write that failed. */
-  abortPendingCheckpoint(changeId: string): void;
-  /** Lets what can be undone follow files and folders of the book that were renamed. */
-  renameDocuments(pairs: readonly RenamePair[]): void;
-  /** How many later writes to the same file are still in force. */
-  countLaterActiveChanges(changeId: string): number;
-  /**
-   * Gives the file its text from before the write. When later writes to it are still in force, they are taken back too
-   * if `includeLater` allows that. Only a file that still has the assistant's last text is touched, so nothing that the
-   * writer has typed since is lost. Returns what was undone, newest first.
-   */
-  undoCheckpoint(
-    changeId: string,
-    includeLater: boolean,
-    adapter: VaultBookAdapter,
-  ): { undoneIds: string[]; relPath: string };
-  /** Oldest first. */
-  getCheckpoints(): readonly CheckpointRecord[];
-}
-
-export interface LedgerOptions {
-  /** The book's folder below `assistant-checkpoints/`. Agents work in the session folder, so it must not lie there. */
-  checkpointsDir: string;
-  bookRoot: string | null;
-  integrityKey: Buffer;
-  store: AssistantSessionStore;
-}
 
 /** The remembered books whose chapters the assistant may change. */
 export interface ManuscriptPermissionStore {

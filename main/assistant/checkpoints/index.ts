@@ -1,4 +1,5 @@
 export { computeIntegrityMac, resolveIntegrityKey, verifyIntegrityMac } from './integrity';
-export { openCheckpointLedger } from './ledger';
+export { CheckpointLedger } from './ledger';
 export { moveCheckpointLedger, renameInClosedLedger, setLeftoverAside } from './move';
-export { fileChangeOf } from './record';
+export type { BeforeWriteInfo, CheckpointRecord } from './record';
+export { interruptionNote, lostAnswer } from './recover';

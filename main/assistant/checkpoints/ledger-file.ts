@@ -2,9 +2,8 @@ import { lstatSync, readFileSync } from 'node:fs';
 import { isPlainObject } from '#shared/values';
 import { attempt } from '../../attempt';
 import { atomicWriteFile, normalizePathKey } from '../../files';
-import type { CheckpointRecord } from '../entry';
 import { computeIntegrityMac, verifyIntegrityMac } from './integrity';
-import { isManuscriptFile, isOwnRecord, readCheckpointRecord } from './record';
+import { type CheckpointRecord, isManuscriptFile, isOwnRecord, readCheckpointRecord } from './record';
 
 const MAX_ROLLING_CHECKPOINTS = 60;
 /** For the records of one file. Each has two whole texts, and every change writes the whole ledger. */

@@ -6,8 +6,7 @@ import type { CanvasPage } from '#shared/records/board';
 import type { RenamePair } from '#shared/records/workspace';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import { VaultBookAdapter } from '../../book';
-import type { CheckpointLedger, LedgerOptions } from '../entry';
-import { openCheckpointLedger } from './ledger';
+import { CheckpointLedger, type LedgerOptions } from './ledger';
 import { moveCheckpointLedger, renameInClosedLedger } from './move';
 
 let home: string;
@@ -39,7 +38,7 @@ const store = {
 
 const folder = (name = 'ledger') => join(home, name);
 const open = (options: Partial<LedgerOptions> = {}) =>
-  openCheckpointLedger({ checkpointsDir: folder(), bookRoot: adapter.bookRoot, integrityKey, store, ...options });
+  new CheckpointLedger({ checkpointsDir: folder(), bookRoot: adapter.bookRoot, integrityKey, store, ...options });
 const file = () => join(folder(), 'checkpoints.json');
 const text = (relPath: string) => readFileSync(join(adapter.bookRoot, relPath), 'utf8');
 const code = (reason: string) => expect.objectContaining({ code: reason });

@@ -6,16 +6,35 @@ import { BOARD_REL_PATH, type DocumentBefore, type VaultBookAdapter } from '../.
 import { SandboxError } from '../../errors';
 import { keepBadCopy, type WriteSnapshot } from '../../files';
 import { followUp } from '../../follow-up';
-import type { BeforeWriteInfo, CheckpointLedger, CheckpointRecord, LedgerOptions } from '../entry';
+import type { AssistantSessionStore } from '../threads';
 import { newest, readLedgerFile, writeLedgerFile } from './ledger-file';
-import { buildCheckpointRecord, fileChangeOf, isManuscriptFile, isOwnRecord, renamedRecords } from './record';
+import {
+  type BeforeWriteInfo,
+  buildCheckpointRecord,
+  type CheckpointRecord,
+  fileChangeOf,
+  isManuscriptFile,
+  isOwnRecord,
+  renamedRecords,
+} from './record';
 import { reconcilePendingCheckpointsOnDisk } from './settle';
 
 export const LEDGER_FILENAME = 'checkpoints.json';
 
-export const openCheckpointLedger = (options: LedgerOptions): CheckpointLedger => new SignedLedger(options);
+export interface LedgerOptions {
+  /** The book's folder below `assistant-checkpoints/`. Agents work in the session folder, so it must not lie there. */
+  checkpointsDir: string;
+  bookRoot: string | null;
+  integrityKey: Buffer;
+  store: AssistantSessionStore;
+}
 
-class SignedLedger implements CheckpointLedger {
+/**
+ * Every write of the assistant to one book, so that the writer can take it back. Before a file is written the write is
+ * announced here, and afterwards confirmed: a program that ends in between finds out at its next start whether the
+ * write happened. An operation that throws has changed nothing here.
+ */
+export class CheckpointLedger {
   readonly #file: string;
   #records: readonly CheckpointRecord[] = [];
   /** The file has records that could not be read, so a copy is kept before it is replaced. */
@@ -35,16 +54,19 @@ class SignedLedger implements CheckpointLedger {
     }
   }
 
+  /** Oldest first. */
   getCheckpoints(): readonly CheckpointRecord[] {
     return this.#records;
   }
 
+  /** Announces a write that is about to happen. */
   stagePendingCheckpoint(info: BeforeWriteInfo, summary?: string): { changeId: string } {
     const record = this.#build(info, { changeId: randomUUID(), summary, pending: true });
     this.#save([...this.#records, record]);
     return { changeId: record.changeId };
   }
 
+  /** Records a write that has happened; `stagedChangeId` names its announcement. */
   recordCheckpoint(snapshot: WriteSnapshot, summary: string, stagedChangeId?: string) {
     const at = this.#records.findIndex(({ changeId }) => changeId === stagedChangeId);
     const staged = this.#records[at];
@@ -54,20 +76,28 @@ class SignedLedger implements CheckpointLedger {
     return { checkpoint: record, fileChange: fileChangeOf(record) };
   }
 
+  /** Withdraws the announcement of a write that failed. */
   abortPendingCheckpoint(changeId: string): void {
     const rest = this.#records.filter((record) => record.changeId !== changeId || !record.pending);
     if (rest.length < this.#records.length) this.#save(rest);
   }
 
+  /** Lets what can be undone follow files and folders of the book that were renamed. */
   renameDocuments(pairs: readonly RenamePair[]): void {
     const records = renamedRecords(this.#records, pairs);
     if (records !== this.#records) this.#save(records);
   }
 
+  /** How many later writes to the same file are still in force. */
   countLaterActiveChanges(changeId: string): number {
     return this.#activeFrom(changeId).filter((record) => record.changeId !== changeId).length;
   }
 
+  /**
+   * Gives the file its text from before the write. When later writes to it are still in force, they are taken back too
+   * if `includeLater` allows that. Only a file that still has the assistant's last text is touched, so nothing that the
+   * writer has typed since is lost. Returns what was undone, newest first.
+   */
   undoCheckpoint(changeId: string, includeLater: boolean, adapter: VaultBookAdapter) {
     const target = this.#records.find((record) => record.changeId === changeId);
     if (!target) throw new SandboxError('CHECKPOINT_NOT_FOUND', `找不到修改快照: ${changeId}`);

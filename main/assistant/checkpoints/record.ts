@@ -3,10 +3,37 @@ import { splitPath } from '#shared/document-file';
 import type { FileChange } from '#shared/records/assistant';
 import type { RenamePair } from '#shared/records/workspace';
 import { applyRenamedPairsToPath } from '#shared/renames';
+import type { DiffLine } from '#shared/text/line-diff';
 import { isPlainObject, trimmedText } from '#shared/values';
+import type { DocumentBefore } from '../../book';
 import { sameCanonicalPath, type WriteSnapshot } from '../../files';
-import type { BeforeWriteInfo, CheckpointRecord } from '../entry';
 import { isSafeThreadId } from '../threads';
+
+/** One write of the assistant, with all that is needed to show it and to take it back. Never changed, but replaced. */
+export interface CheckpointRecord {
+  readonly changeId: string;
+  readonly threadId: string;
+  /** The real path of the book; absent without one. */
+  readonly bookRoot?: string;
+  /** Present on every write that went through the assistant's own tools. */
+  readonly origin?: 'controlled-tool';
+  /** The write was announced, but nobody has confirmed yet that it happened. */
+  readonly pending?: true;
+  /** Relative to the book. */
+  readonly relPath: string;
+  readonly existedBefore: boolean;
+  readonly beforeContent: string;
+  readonly afterContent: string;
+  readonly addedLines: number;
+  readonly removedLines: number;
+  readonly diffLines: DiffLine[];
+  readonly undone: boolean;
+  readonly summary: string;
+  readonly createdAt: string;
+}
+
+/** What is known of a write before it happens. */
+export type BeforeWriteInfo = DocumentBefore & Pick<WriteSnapshot, 'afterContent'>;
 
 type Write = BeforeWriteInfo & Partial<Pick<WriteSnapshot, 'addedLines' | 'removedLines' | 'diffLines'>>;
 

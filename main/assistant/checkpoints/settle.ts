@@ -4,7 +4,7 @@ import { splitPath } from '#shared/document-file';
 import { computeLineDiff } from '#shared/text/line-diff';
 import { attempt } from '../../attempt';
 import { isStrictlyInside, type RealPath, realPath } from '../../files';
-import type { CheckpointRecord } from '../entry';
+import type { CheckpointRecord } from './record';
 
 /**
  * Finds out what became of writes that were announced when the program ended. Those that did not happen are left

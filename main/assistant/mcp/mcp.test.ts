@@ -8,7 +8,7 @@ import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import type { AssistantEvent } from '#shared/records/assistant';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import { VaultBookAdapter } from '../../book';
-import { openCheckpointLedger } from '../checkpoints';
+import { CheckpointLedger } from '../checkpoints';
 import type { BookEntry, McpHttpServer, ToolContextOverrides } from '../entry';
 import type { AssistantServices } from '../given';
 import { buildEntryToolExecutionContext, ensureEntryMcpServer, issueExternalCliMcpGrant } from '.';
@@ -29,7 +29,7 @@ beforeEach(async () => {
     getActiveThread: () => ({ id: 't1' }),
     markFileChangesUndone: () => {},
   } as unknown as BookEntry['store'];
-  const ledger = openCheckpointLedger({
+  const ledger = new CheckpointLedger({
     checkpointsDir: join(home, 'ledger'),
     bookRoot: adapter.bookRoot,
     integrityKey: randomBytes(32),

@@ -1,13 +1,11 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import type { ThreadMeta, ThreadRecord } from '#shared/records/assistant';
+import type { AssistantMessage, ThreadMeta, ThreadRecord } from '#shared/records/assistant';
 import { cutText } from '#shared/text/cut';
 import { isPlainObject } from '#shared/values';
 import { attempt } from '../../attempt';
 import { SandboxError } from '../../errors';
 import { atomicWriteJson, keepBadCopy } from '../../files';
-import type { CheckpointLedger } from '../entry';
-import { lostAnswer } from './recover';
 import { assertSafeThreadId, resolveStrictThreadFilePath } from './thread-files';
 import { createThreadRecord, indexFromFile, metaOf, type ThreadIndex, threadFromFile } from './threads';
 
@@ -28,7 +26,7 @@ export class AssistantSessionStore {
   readonly #foreign = new Set<string>();
   readonly #index: ThreadIndex;
   #active: ThreadRecord;
-  #ledger: Pick<CheckpointLedger, 'getCheckpoints'> | null = null;
+  #findLostAnswer: (thread: ThreadRecord) => AssistantMessage | null = () => null;
   #isRetired = false;
 
   constructor(sessionDir: string) {
@@ -141,8 +139,8 @@ export class AssistantSessionStore {
   }
 
   /** Adds answers that a crash has swallowed to the active thread, and to others when they are selected. */
-  recoverLostAnswers(ledger: Pick<CheckpointLedger, 'getCheckpoints'>): void {
-    this.#ledger = ledger;
+  recoverLostAnswers(find: (thread: ThreadRecord) => AssistantMessage | null): void {
+    this.#findLostAnswer = find;
     this.#recoverLostAnswer();
   }
 
@@ -177,7 +175,7 @@ export class AssistantSessionStore {
   }
 
   #recoverLostAnswer(): void {
-    const answer = lostAnswer(this.#active, this.#ledger?.getCheckpoints() ?? []);
+    const answer = this.#findLostAnswer(this.#active);
     if (!answer) return;
     this.#active.messages.push(answer);
     this.saveThread();

@@ -4,7 +4,8 @@ import type { WriteOptions } from '../../book';
 import { SandboxError } from '../../errors';
 import type { WriteSnapshot } from '../../files';
 import { followUp } from '../../follow-up';
-import type { BeforeWriteInfo, ToolExecutionContext } from '../entry';
+import type { BeforeWriteInfo } from '../checkpoints';
+import type { ToolExecutionContext } from '../entry';
 import { trimmed } from './arguments';
 
 /**

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import type { AssistantMessage, AssistantSendPayload } from '#shared/records/assistant';
 import { cutText } from '#shared/text/cut';
+import { interruptionNote } from '../checkpoints';
 import type { BookEntry } from '../entry';
 import type { TurnAnswer } from '../given';
 import type { HandoffContext } from '../prompts';
-import { interruptionNote } from '../threads';
 
 /** The messages that a turn puts into its thread. Optional fields are left out when they would be empty. */
 

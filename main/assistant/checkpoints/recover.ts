@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { AssistantMessage, ThreadRecord } from '#shared/records/assistant';
-import { fileChangeOf } from '../checkpoints';
-import type { CheckpointRecord } from '../entry';
+import { type CheckpointRecord, fileChangeOf } from './record';
 
 /** The line that ends an answer which was not finished, and says why. */
 export const interruptionNote = (reason: string) => `> [已中断: ${reason}]`;
