@@ -6,13 +6,10 @@ import type {
   PermissionPrompt,
   ToolStep,
 } from '#shared/records/assistant';
-import type { ReasoningEffortLevel } from '#shared/records/settings';
 import type { AcpConnection, AcpPermissionOutcome } from '../agents';
 import type { VaultBookAdapter } from '../book';
-import type { WriteSnapshot } from '../files';
-import type { SkillFileContent } from '../skills';
-import type { BeforeWriteInfo, CheckpointLedger } from './checkpoints';
-import type { AssistantServices, HistoryMessage, StreamCallbacks } from './given';
+import type { CheckpointLedger } from './checkpoints';
+import type { McpHttpServer } from './mcp/server';
 import type { AssistantSessionStore } from './threads';
 
 /**
@@ -79,88 +76,4 @@ export interface ManuscriptPermissionStore {
   isBookAllowed(bookRoot: string): boolean;
   /** Rejects with `PERMISSION_EPOCH_WRITE_FAILED` when the vault doesn't take part; then nothing is changed. */
   setBookAllowed(bookRoot: string, allowed: boolean): Promise<void>;
-}
-
-/**
- * The server through which agents reach the book's tools. It listens only on this computer, and answers only those who
- * show the token of a grant.
- */
-export interface McpHttpServer {
-  /** Resolves to the server's address. Starts it only once; after a failure it can be tried again. */
-  start(): Promise<string>;
-  issueGrant(grant: McpGrant): { token: string; revoke(): void };
-  revokeAllGrants(): void;
-  /** Also ends all grants. */
-  close(): Promise<void>;
-}
-
-/** What the holder of a token may use. Both are asked anew for each call. */
-export interface McpGrant {
-  getContext(): ToolExecutionContext;
-  getSignal(): AbortSignal | undefined;
-}
-
-/** What a tool call may use. An absent field is a feature that is not available. */
-export interface ToolExecutionContext {
-  adapter?: VaultBookAdapter | null;
-  referenceProvider?: AssistantServices['referenceShelf'];
-  kbProvider?: AssistantServices['knowledge'];
-  kbConnectorStore?: AssistantServices['connectors'];
-  kbBookKey?: string | null;
-  /** The document that the writer has open. In a vault its path begins with the book's folder. */
-  openDocumentPath?: string;
-  textsRead?: BookEntry['activeTurnTextsRead'];
-  /** Only this connector may be asked. */
-  allowedKbConnectorId?: string;
-  allowManuscriptWrite?: boolean;
-  isTurnActive?(): boolean;
-  recordManuscriptSnapshot?(chapter: { bookRoot: string; relPath: string; content: string }): unknown;
-  stageWriteCheckpoint?(info: BeforeWriteInfo, summary: string): { changeId: string };
-  abortWriteCheckpoint?(changeId: string): void;
-  readSkillFile?(skillId: string, filePath?: string): SkillFileContent | Promise<SkillFileContent>;
-  onKbCitation?(citation: KbCitation): void;
-  isWebSearchEnabled?(): boolean;
-  /** Absent means the engine that the program comes with. */
-  webSearch?: AssistantServices['webSearch'];
-  onWriteSnapshot?(snapshot: WriteSnapshot, summary: string, stagedChangeId?: string): { changeId: string };
-}
-
-export interface ToolContextOverrides {
-  /** False forbids writing chapters, whatever the turn allows. */
-  allowManuscriptWrite?: false;
-  extraTurnActiveCheck?(): boolean;
-}
-
-/** What the service does for those who run a turn. */
-export interface TurnHooks {
-  emit: Emit;
-  closeEntryAcp(entry: BookEntry): Promise<void>;
-  ensureMcpServer(entry: BookEntry): Promise<{ url: string; server: McpHttpServer }>;
-  createToolContext(entry: BookEntry, overrides?: ToolContextOverrides): ToolExecutionContext;
-  recordWriteCheckpoint(
-    entry: BookEntry,
-    snapshot: WriteSnapshot,
-    summary: string,
-    stagedChangeId?: string,
-  ): FileChange;
-}
-
-export interface ExternalCliTurn extends TurnHooks, StreamCallbacks {
-  services: AssistantServices;
-  entry: BookEntry;
-  cliInstanceId: string;
-  channelLabel: string;
-  requestedModelId: string;
-  reasoningEffort?: ReasoningEffortLevel;
-  systemPrompt: string;
-  historyMessages: HistoryMessage[];
-  userPrompt: string;
-  kbPriorityEnabled: boolean;
-  activeKbStamp: string;
-  kbPolicyHash: string;
-  activeModeId: string;
-  activeModeSignature: string;
-  effectiveSkillsSignature: string;
-  manuscriptWriteEnabled: boolean;
-  signal: AbortSignal;
 }

@@ -13,16 +13,17 @@ import {
 import type { RenamePair } from '#shared/records/workspace';
 import { trimmedText } from '#shared/values';
 import { SandboxError } from '../errors';
+import type { WriteSnapshot } from '../files';
 import { followUp } from '../follow-up';
 import type { MainWindowManager } from '../windows';
 import { announceChange } from './book-changes';
 import { resolveIntegrityKey } from './checkpoints';
 import { handleAssistantSlashCommand } from './commands';
 import { BookEntries, SESSION_LOST } from './entries';
-import type { BookEntry, Emit, ManuscriptPermissionStore, TurnHooks } from './entry';
+import type { BookEntry, Emit, ManuscriptPermissionStore } from './entry';
 import { clearEntryTurnGuard, closeEntryAcpClient, initEntryTurnGuard, settlePermissions } from './entry-state';
 import type { AssistantServices } from './given';
-import { buildEntryToolExecutionContext, ensureEntryMcpServer } from './mcp';
+import { buildEntryToolExecutionContext, type CreateToolContext } from './mcp';
 import { AssistantModeStore } from './modes';
 import { applyEntryManuscriptPermission, createManuscriptPermissionStore } from './permission';
 import { inRounds } from './rounds';
@@ -50,7 +51,7 @@ interface Signed {
  * The writing assistant: one conversation partner for each book, and one without a book. For each of them either one
  * answer is written at a time, or one change is made to its conversations. Different books don't wait for each other.
  */
-export class AssistantService implements TurnHooks {
+export class AssistantService {
   readonly #entries: BookEntries;
   readonly #modes: AssistantModeStore;
   readonly #permissionsPath: string;
@@ -205,7 +206,7 @@ export class AssistantService implements TurnHooks {
     try {
       const { threadId } = payload;
       if (threadId && threadId !== entry.store.getActiveThread().id) {
-        await this.closeEntryAcp(entry);
+        await closeEntryAcpClient(entry);
         withdrawAtSwitch(entry, () => entry.store.selectThread(threadId));
       }
       const answered = text.startsWith('/') ? await this.#runCommand(entry, text, controller.signal) : null;
@@ -228,18 +229,11 @@ export class AssistantService implements TurnHooks {
       signal: controller.signal,
       emit: this.emit,
       prepareState: this.#prepareState,
-      closeEntryAcp: this.closeEntryAcp,
-      ensureMcpServer: this.ensureMcpServer,
       createToolContext: this.createToolContext,
-      recordWriteCheckpoint: this.recordWriteCheckpoint,
     });
   }
 
-  closeEntryAcp = closeEntryAcpClient;
-
-  ensureMcpServer: TurnHooks['ensureMcpServer'] = (entry) => ensureEntryMcpServer({ entry, emit: this.emit });
-
-  createToolContext: TurnHooks['createToolContext'] = (entry, overrides) =>
+  createToolContext: CreateToolContext = (entry, overrides) =>
     buildEntryToolExecutionContext({
       entry,
       services: this.options.services,
@@ -247,7 +241,12 @@ export class AssistantService implements TurnHooks {
       overrides,
     });
 
-  recordWriteCheckpoint: TurnHooks['recordWriteCheckpoint'] = (entry, snapshot, summary, stagedChangeId) => {
+  recordWriteCheckpoint = (
+    entry: BookEntry,
+    snapshot: WriteSnapshot,
+    summary: string,
+    stagedChangeId?: string,
+  ): FileChange => {
     let fileChange: FileChange;
     try {
       ({ fileChange } = entry.ledger.recordCheckpoint(snapshot, summary, stagedChangeId));
@@ -328,14 +327,13 @@ export class AssistantService implements TurnHooks {
       {
         emit: this.emit,
         createToolContext: this.createToolContext,
-        closeEntryAcp: this.closeEntryAcp,
         recordCheckpoint: this.recordWriteCheckpoint,
         skills: services.skills,
         signal,
         buildRuntimeState: stateAfterwards,
         showActivity: (of, activity) => this.#showState(Object.assign(of, { activity })),
         newThread: async (of) => {
-          await this.closeEntryAcp(of);
+          await closeEntryAcpClient(of);
           of.store.createThread();
           of.sessionManuscriptWriteAllowed = false;
           const state = await stateAfterwards(of);
@@ -362,7 +360,7 @@ export class AssistantService implements TurnHooks {
     if (entry.busy || entry.mutating) throw new Error(`当前正在生成回复，请等待或停止后再${what}`);
     entry.mutating = true;
     try {
-      await this.closeEntryAcp(entry);
+      await closeEntryAcpClient(entry);
       await change(entry);
       return await this.#showState(entry);
     } finally {

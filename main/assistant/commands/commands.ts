@@ -6,15 +6,18 @@ import { isPlainObject } from '#shared/values';
 import type { VaultBookAdapter } from '../../book';
 import type { WriteSnapshot } from '../../files';
 import type { ResolvedConnection } from '../../models';
-import type { BookEntry, TurnHooks } from '../entry';
+import type { BookEntry, Emit } from '../entry';
 import type { AssistantServices } from '../given';
+import type { CreateToolContext } from '../mcp';
 import { NEW_THREAD_TITLE, oneLine } from '../threads';
 import { executeBookMcpTool } from '../tools';
 import { newMessage } from '../turn/messages';
 import { compactAssistantThread } from './compaction';
 
 /** What commands get of the service. While one runs, its book counts as busy. */
-export interface CommandServices extends Pick<TurnHooks, 'emit' | 'createToolContext' | 'closeEntryAcp'> {
+export interface CommandServices {
+  emit: Emit;
+  createToolContext: CreateToolContext;
   skills: AssistantServices['skills'];
   recordCheckpoint(entry: BookEntry, snapshot: WriteSnapshot, summary: string): FileChange;
   /** The state as it will be when the command has ended. */

@@ -5,6 +5,7 @@ import { attempt } from '../../attempt';
 import { runEngineAssistantTurn } from '../../models';
 import { timeLimit } from '../../time-limit';
 import type { BookEntry } from '../entry';
+import { closeEntryAcpClient } from '../entry-state';
 import {
   buildPriorTurnsDigest,
   formatHistoryMessages,
@@ -62,7 +63,7 @@ async function replaceBySummary(services: CommandServices, entry: BookEntry, ins
     logged = services.recordCheckpoint(entry, written, `${FALLBACK_TITLE} · ${logTitle}`);
   }
   const kbCitations = citationsToKeep(earlier);
-  await services.closeEntryAcp(entry);
+  await closeEntryAcpClient(entry);
   thread.acpSessionId = null;
   thread.compactedSummary = summary;
   thread.messages = [

@@ -2,11 +2,10 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import type { CliInstance } from '#shared/records/agents';
 import type { AssistantEvent, ThreadRecord } from '#shared/records/assistant';
 import type { AcpConnection, CliTurnInput } from '../../agents';
-import type { BookEntry, ExternalCliTurn, McpGrant, McpHttpServer } from '../entry';
-import { forgetAcpClient } from '../entry-state';
+import type { BookEntry } from '../entry';
 import type { AssistantServices } from '../given';
 import { evaluateAcpPermission } from './agent-permission';
-import { executeExternalCliTurn } from './turn';
+import { type ExternalCliTurn, executeExternalCliTurn } from './turn';
 
 let entry: BookEntry;
 let thread: ThreadRecord;
@@ -34,6 +33,7 @@ beforeEach(() => {
       getActiveThread: () => thread,
       saveThread: () => {},
     } as unknown as BookEntry['store'],
+    mcpServer,
     acpClient: null,
     acpMcpGrantToken: null,
     acpMcpGrantRevoke: null,
@@ -44,13 +44,14 @@ beforeEach(() => {
 });
 
 let lastToken = 0;
-const server = {
-  issueGrant(_: McpGrant) {
+const mcpServer = {
+  start: async () => 'http://127.0.0.1:1',
+  issueGrant() {
     const token = `token-${++lastToken}`;
     tokens.push(token);
     return { token, revoke: () => (tokens = tokens.filter((each) => each !== token)) };
   },
-} as unknown as McpHttpServer;
+} as unknown as BookEntry['mcpServer'];
 
 const services = {
   clis: {
@@ -97,8 +98,6 @@ const run = (given: Partial<ExternalCliTurn> = {}) =>
     manuscriptWriteEnabled: false,
     signal: new AbortController().signal,
     emit: () => {},
-    closeEntryAcp: async (of: BookEntry) => forgetAcpClient(of),
-    ensureMcpServer: async () => ({ url: 'http://127.0.0.1:1', server }),
     createToolContext: () => ({}),
     ...given,
   } as ExternalCliTurn);

@@ -1,12 +1,34 @@
 import { join } from 'node:path';
 import type { CliInstance } from '#shared/records/agents';
-import { CLI_DEFAULT_MODEL_ID } from '#shared/records/settings';
+import { CLI_DEFAULT_MODEL_ID, type ReasoningEffortLevel } from '#shared/records/settings';
 import type { ResolvedConnection } from '../../models';
-import type { ExternalCliTurn } from '../entry';
-import { forgetAcpClient, showActivity } from '../entry-state';
-import type { TurnAnswer } from '../given';
-import { issueExternalCliMcpGrant } from '../mcp';
+import type { BookEntry, Emit } from '../entry';
+import { closeEntryAcpClient, forgetAcpClient, showActivity } from '../entry-state';
+import type { AssistantServices, HistoryMessage, StreamCallbacks, TurnAnswer } from '../given';
+import { type CreateToolContext, ensureEntryMcpServer, issueExternalCliMcpGrant } from '../mcp';
 import { evaluateAcpPermission } from './agent-permission';
+
+export interface ExternalCliTurn extends StreamCallbacks {
+  services: AssistantServices;
+  entry: BookEntry;
+  emit: Emit;
+  createToolContext: CreateToolContext;
+  cliInstanceId: string;
+  channelLabel: string;
+  requestedModelId: string;
+  reasoningEffort?: ReasoningEffortLevel;
+  systemPrompt: string;
+  historyMessages: HistoryMessage[];
+  userPrompt: string;
+  kbPriorityEnabled: boolean;
+  activeKbStamp: string;
+  kbPolicyHash: string;
+  activeModeId: string;
+  activeModeSignature: string;
+  effectiveSkillsSignature: string;
+  manuscriptWriteEnabled: boolean;
+  signal: AbortSignal;
+}
 
 /**
  * Runs one turn through an agent CLI. An agent that speaks the Agent Client Protocol stays for later turns, as long as
@@ -23,8 +45,8 @@ export async function executeExternalCliTurn(turn: ExternalCliTurn): Promise<Tur
   const fingerprint = launchFingerprint(turn, instance, modelId, connection);
   // The token of an agent that has died goes with it, so the next agent must not be given the same.
   const canStay = entry.acpClient?.isRunning && entry.acpLaunchFingerprint === fingerprint;
-  if (entry.acpClient && !canStay) await turn.closeEntryAcp(entry);
-  const { url, server } = await turn.ensureMcpServer(entry);
+  if (entry.acpClient && !canStay) await closeEntryAcpClient(entry);
+  const { url, server } = await ensureEntryMcpServer({ entry, emit });
   const canReuseAcp =
     entry.acpClient !== null && entry.acpHarnessId === instance.id && entry.acpLaunchFingerprint === fingerprint;
   const { token, revokeTurnGrant } = issueExternalCliMcpGrant({

@@ -1,15 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import type { ToolStep } from '#shared/records/assistant';
-import type { BookEntry, Emit, McpHttpServer, TurnHooks } from '../entry';
+import type { BookEntry, Emit } from '../entry';
 import { getToolDisplayMeta } from '../tools';
-import { LocalMcpServer } from './server';
+import { McpHttpServer } from './server';
+import type { CreateToolContext } from './tool-context';
 
 /** The server of this book. It starts with the first turn of an agent and runs until the program ends. */
 export async function ensureEntryMcpServer({ entry, emit }: { entry: BookEntry; emit: Emit }): Promise<{
   url: string;
   server: McpHttpServer;
 }> {
-  entry.mcpServer ??= new LocalMcpServer((name, args) => showToolCall(entry, emit, name, args));
+  entry.mcpServer ??= new McpHttpServer((name, args) => showToolCall(entry, emit, name, args));
   const server = entry.mcpServer;
   return { url: await server.start(), server };
 }
@@ -58,7 +59,7 @@ export function issueExternalCliMcpGrant({
   isAcpPersistent: boolean;
   canReuseAcp: boolean;
   signal: AbortSignal;
-  createToolContext: TurnHooks['createToolContext'];
+  createToolContext: CreateToolContext;
 }): { token: string; revokeTurnGrant?: () => void } {
   if (!isAcpPersistent) {
     const { activeTurnToken: turn, activeTurnThreadId: thread } = entry;

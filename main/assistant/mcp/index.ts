@@ -1,2 +1,2 @@
 export { ensureEntryMcpServer, issueExternalCliMcpGrant } from './entry-server';
-export { buildEntryToolExecutionContext } from './tool-context';
+export { buildEntryToolExecutionContext, type CreateToolContext } from './tool-context';

@@ -9,9 +9,15 @@ import type { AssistantEvent } from '#shared/records/assistant';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import { VaultBookAdapter } from '../../book';
 import { CheckpointLedger } from '../checkpoints';
-import type { BookEntry, McpHttpServer, ToolContextOverrides } from '../entry';
+import type { BookEntry } from '../entry';
 import type { AssistantServices } from '../given';
-import { buildEntryToolExecutionContext, ensureEntryMcpServer, issueExternalCliMcpGrant } from '.';
+import {
+  buildEntryToolExecutionContext,
+  type CreateToolContext,
+  ensureEntryMcpServer,
+  issueExternalCliMcpGrant,
+} from '.';
+import type { McpHttpServer } from './server';
 
 let entry: BookEntry;
 let events: AssistantEvent[];
@@ -67,7 +73,7 @@ const services = {
   skills: { readEnabledSkillFile: (ids: string[], skillId: string) => ({ skillId, ids }) },
 } as unknown as AssistantServices;
 
-const createToolContext = (of: BookEntry, overrides?: ToolContextOverrides) =>
+const createToolContext: CreateToolContext = (of, overrides) =>
   buildEntryToolExecutionContext({
     entry: of,
     services,

@@ -2,8 +2,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { isPlainObject } from '#shared/values';
-import type { McpGrant, McpHttpServer } from '../entry';
-import { BOOK_MCP_TOOLS, executeBookMcpTool } from '../tools';
+import { BOOK_MCP_TOOLS, executeBookMcpTool, type ToolExecutionContext } from '../tools';
 
 const MAX_BODY_BYTES = 512 * 1024;
 
@@ -12,13 +11,23 @@ type Args = Record<string, unknown>;
 /** Called when a tool starts. What it returns is called when the tool has ended, with the message if it failed. */
 type OnToolCall = (name: string, args: Args) => (failure?: string) => void;
 
+/** What the holder of a token may use. Both are asked anew for each call. */
+export interface McpGrant {
+  getContext(): ToolExecutionContext;
+  getSignal(): AbortSignal | undefined;
+}
+
 interface IssuedGrant extends McpGrant {
   token: string;
   revoked: boolean;
 }
 
-/** Speaks the Model Context Protocol over HTTP: each request is answered with one JSON text, nothing is streamed. */
-export class LocalMcpServer implements McpHttpServer {
+/**
+ * The server through which agents reach the book's tools. It listens only on this computer, and answers only those who
+ * show the token of a grant. It speaks the Model Context Protocol over HTTP: each request is answered with one JSON
+ * text, nothing is streamed.
+ */
+export class McpHttpServer {
   readonly #grants = new Map<string, IssuedGrant>();
   #server: Server | undefined;
   #started: Promise<string> | undefined;
@@ -43,6 +52,7 @@ export class LocalMcpServer implements McpHttpServer {
     this.#grants.clear();
   }
 
+  /** Resolves to the server's address. Starts it only once; after a failure it can be tried again. */
   start(): Promise<string> {
     this.#started ??= this.#listen().catch((error) => {
       this.#server = undefined;
@@ -52,6 +62,7 @@ export class LocalMcpServer implements McpHttpServer {
     return this.#started;
   }
 
+  /** Also ends all grants. */
   async close(): Promise<void> {
     this.revokeAllGrants();
     const server = this.#server;

@@ -1,7 +1,18 @@
+import type { FileChange } from '#shared/records/assistant';
 import { SandboxError } from '../../errors';
-import type { BookEntry, ToolContextOverrides, ToolExecutionContext, TurnHooks } from '../entry';
+import type { WriteSnapshot } from '../../files';
+import type { BookEntry } from '../entry';
 import type { AssistantServices } from '../given';
 import { recordEntryKbCitation } from '../prompts';
+import type { ToolExecutionContext } from '../tools';
+
+export interface ToolContextOverrides {
+  /** False forbids writing chapters, whatever the turn allows. */
+  allowManuscriptWrite?: false;
+  extraTurnActiveCheck?(): boolean;
+}
+
+export type CreateToolContext = (entry: BookEntry, overrides?: ToolContextOverrides) => ToolExecutionContext;
 
 /**
  * What tools may do for this book now. A context belongs to the turn in which it was made: when that has ended, it
@@ -15,7 +26,7 @@ export function buildEntryToolExecutionContext({
 }: {
   entry: BookEntry;
   services: AssistantServices;
-  recordWriteCheckpoint: TurnHooks['recordWriteCheckpoint'];
+  recordWriteCheckpoint(entry: BookEntry, write: WriteSnapshot, summary: string, stagedChangeId?: string): FileChange;
   overrides?: ToolContextOverrides;
 }): ToolExecutionContext {
   const { timeMachine, skills, settings } = services;

@@ -1,6 +1,6 @@
 import { isPlainObject } from '#shared/values';
 import { SandboxError } from '../../errors';
-import type { ToolExecutionContext } from '../entry';
+import type { ToolExecutionContext } from './context';
 
 /**
  * The arguments of a tool call as the model wrote them. Nothing about them is certain, so tools read them through

@@ -1,7 +1,7 @@
 import { AGENTS_FILENAME } from '#shared/book-folder';
 import type { VaultBookAdapter } from '../../book';
-import type { ToolExecutionContext } from '../entry';
 import { type Args, contentOf, givenText, required, type Tool, textOf, trimmed } from './arguments';
+import type { ToolExecutionContext } from './context';
 import { listFilesForModel } from './file-list';
 import { assertStillAsRead, assertTurnGoesOn, finishBookWrite, guardedWrite } from './writes';
 

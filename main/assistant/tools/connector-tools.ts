@@ -1,6 +1,6 @@
-import type { ToolExecutionContext } from '../entry';
 import type { AssistantServices, KbConnectorRecord } from '../given';
 import { type Args, givenText, record, stringOnly, type Tool, textOf, wholeNumber } from './arguments';
+import type { ToolExecutionContext } from './context';
 
 type Connectors = NonNullable<AssistantServices['connectors']>;
 

@@ -1,16 +1,17 @@
 import { setImmediate } from 'node:timers/promises';
 import { messageOf, SandboxError } from '../../errors';
-import type { ToolExecutionContext } from '../entry';
 import type { Args, Tool } from './arguments';
 import { BOARD_TOOLS } from './board-tools';
 import { DOCUMENT_TOOLS } from './book-tools';
 import { CONNECTOR_TOOLS } from './connector-tools';
+import type { ToolExecutionContext } from './context';
 import { KNOWLEDGE_TOOLS } from './knowledge-tools';
 import { getToolDisplayMeta } from './labels';
 import { REFERENCE_TOOLS } from './reference-tools';
 import { BOOK_MCP_TOOLS } from './table';
 import { WEB_TOOLS } from './web-search';
 
+export type { ToolExecutionContext } from './context';
 export { getToolDisplayMeta } from './labels';
 export { BOOK_MCP_TOOLS } from './table';
 

@@ -1,9 +1,9 @@
 import type { KbCitation } from '#shared/records/assistant';
 import type { KbDocFilter, KbDocKind } from '#shared/records/knowledge';
 import { cutText } from '#shared/text/cut';
-import type { ToolExecutionContext } from '../entry';
 import type { AssistantServices } from '../given';
 import { type Args, clamped, givenText, required, type Tool, wholeNumber } from './arguments';
+import type { ToolExecutionContext } from './context';
 import { searchText } from './reference-tools';
 
 type KnowledgeBase = NonNullable<AssistantServices['knowledge']>;

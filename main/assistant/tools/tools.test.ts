@@ -4,8 +4,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import type { KbCitation } from '#shared/records/assistant';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import { VaultBookAdapter } from '../../book';
-import type { ToolExecutionContext } from '../entry';
-import { executeBookMcpTool } from '.';
+import { executeBookMcpTool, type ToolExecutionContext } from '.';
 
 let adapter: VaultBookAdapter;
 /** What the tools did besides writing, in order. */

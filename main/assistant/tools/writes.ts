@@ -5,8 +5,8 @@ import { SandboxError } from '../../errors';
 import type { WriteSnapshot } from '../../files';
 import { followUp } from '../../follow-up';
 import type { BeforeWriteInfo } from '../checkpoints';
-import type { ToolExecutionContext } from '../entry';
 import { trimmed } from './arguments';
+import type { ToolExecutionContext } from './context';
 
 /**
  * Every write of the assistant can be taken back, and no chapter is rewritten before the time machine has its old

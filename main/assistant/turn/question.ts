@@ -1,5 +1,6 @@
 import type { AssistantMessage, AssistantSendPayload, ModeSpec, ThreadRecord } from '#shared/records/assistant';
 import type { BookEntry } from '../entry';
+import { closeEntryAcpClient } from '../entry-state';
 import type { AssistantServices, HistoryMessage } from '../given';
 import type { AssistantModeStore } from '../modes';
 import { buildHandoffContext, formatHistoryMessages } from '../prompts';
@@ -25,18 +26,10 @@ interface Asked {
   entry: BookEntry;
   payload: AssistantSendPayload;
   text: string;
-  closeEntryAcp(entry: BookEntry): Promise<void>;
 }
 
 /** Stores the message first of all. From here on it is safe, whatever becomes of the answer. */
-export async function storeQuestion({
-  services,
-  modes,
-  entry,
-  payload,
-  text,
-  closeEntryAcp,
-}: Asked): Promise<Question> {
+export async function storeQuestion({ services, modes, entry, payload, text }: Asked): Promise<Question> {
   const { store } = entry;
   const thread = store.getActiveThread();
   const earlier = [...thread.messages];
@@ -44,7 +37,7 @@ export async function storeQuestion({
   const resolved = await resolveAssistantTarget(services);
   const { signature, label } = buildTargetIdentity(resolved);
   if (lastTargetSignature && lastTargetSignature !== signature) {
-    await closeEntryAcp(entry);
+    await closeEntryAcpClient(entry);
     thread.acpSessionId = null;
   }
   const handoff = buildHandoffContext({

@@ -2,10 +2,17 @@ import type { AssistantSendPayload, BookRuntimeState } from '#shared/records/ass
 import { messageOf } from '../../errors';
 import { followUp } from '../../follow-up';
 import { runEngineAssistantTurn } from '../../models';
-import type { BookEntry, ManuscriptPermissionStore, TurnHooks } from '../entry';
-import { clearEntryTurnGuard, clearLiveAnswer, settlePermissions, showActivity } from '../entry-state';
+import type { BookEntry, Emit, ManuscriptPermissionStore } from '../entry';
+import {
+  clearEntryTurnGuard,
+  clearLiveAnswer,
+  closeEntryAcpClient,
+  settlePermissions,
+  showActivity,
+} from '../entry-state';
 import { executeExternalCliTurn } from '../external';
 import type { AssistantServices, StreamCallbacks, TurnAnswer } from '../given';
+import type { CreateToolContext } from '../mcp';
 import type { AssistantModeStore } from '../modes';
 import { getManuscriptEditPermissionState, isManuscriptWriteChannelIsolated } from '../permission';
 import { buildBookSystemPrompt, buildUserTurnPrompt, recordEntryKbCitation } from '../prompts';
@@ -18,7 +25,7 @@ import { modeSignatureOf, skillsSignatureOf } from './signatures';
 import { resolveEffectiveSkillsForMode } from './skills';
 import { buildStreamCallbacks } from './stream';
 
-interface AssistantTurn extends TurnHooks {
+interface AssistantTurn {
   services: AssistantServices;
   modes: AssistantModeStore;
   permissions: ManuscriptPermissionStore;
@@ -29,6 +36,8 @@ interface AssistantTurn extends TurnHooks {
   text: string;
   requestId: string;
   signal: AbortSignal;
+  emit: Emit;
+  createToolContext: CreateToolContext;
   /** The returned function gives the state of the moment in which it is called. */
   prepareState(entry: BookEntry): Promise<() => BookRuntimeState>;
 }
@@ -165,7 +174,7 @@ async function equip(turn: AssistantTurn, { thread, mode, resolved }: Question) 
   };
   const startedWith = entry.acpLaunchFingerprint ?? '';
   if (!Object.values(signatures).every((signature) => startedWith.includes(signature))) {
-    await turn.closeEntryAcp(entry);
+    await closeEntryAcpClient(entry);
   }
   await services.skills?.syncWorkspaceSkills(entry.store.sessionDir, skillIds);
   if (signal.aborted || entry.store.getActiveThread() !== thread) {
