@@ -70,10 +70,3 @@ interface PendingPermission {
 }
 
 export type Emit = (event: AssistantEvent) => void;
-
-/** The remembered books whose chapters the assistant may change. */
-export interface ManuscriptPermissionStore {
-  isBookAllowed(bookRoot: string): boolean;
-  /** Rejects with `PERMISSION_EPOCH_WRITE_FAILED` when the vault doesn't take part; then nothing is changed. */
-  setBookAllowed(bookRoot: string, allowed: boolean): Promise<void>;
-}

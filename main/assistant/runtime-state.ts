@@ -1,10 +1,10 @@
 import type { BookRuntimeState } from '#shared/records/assistant';
 import type { AppSettings } from '#shared/records/settings';
 import { withoutUndefined } from '#shared/values';
-import type { BookEntry, ManuscriptPermissionStore } from './entry';
+import type { BookEntry } from './entry';
 import type { AssistantServices, Later } from './given';
+import { getManuscriptEditPermissionState, type ManuscriptPermissionStore } from './manuscript-permission';
 import type { AssistantModeStore } from './modes';
-import { getManuscriptEditPermissionState } from './permission';
 import { buildTargetIdentity, type ResolvedAssistantTarget, resolveAssistantTarget } from './targets';
 import { DEFAULT_ASSISTANT_MODE_ID } from './threads';
 

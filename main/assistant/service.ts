@@ -20,12 +20,12 @@ import { announceChange } from './book-changes';
 import { resolveIntegrityKey } from './checkpoints';
 import { handleAssistantSlashCommand } from './commands';
 import { BookEntries, SESSION_LOST } from './entries';
-import type { BookEntry, Emit, ManuscriptPermissionStore } from './entry';
+import type { BookEntry, Emit } from './entry';
 import { clearEntryTurnGuard, closeEntryAcpClient, initEntryTurnGuard, settlePermissions } from './entry-state';
 import type { AssistantServices } from './given';
+import { applyEntryManuscriptPermission, ManuscriptPermissionStore } from './manuscript-permission';
 import { buildEntryToolExecutionContext, type CreateToolContext } from './mcp';
 import { AssistantModeStore } from './modes';
-import { applyEntryManuscriptPermission, createManuscriptPermissionStore } from './permission';
 import { inRounds } from './rounds';
 import { prepareRuntimeState, promptsOf } from './runtime-state';
 import { resolveAssistantTarget, resolveTargetConnection } from './targets';
@@ -385,7 +385,7 @@ export class AssistantService {
     const open = async () => {
       const { vault } = this.options.services;
       const { key: integrityKey, keep: keepKey } = await resolveIntegrityKey(vault);
-      const permissions = await createManuscriptPermissionStore(this.#permissionsPath, integrityKey, vault);
+      const permissions = await ManuscriptPermissionStore.open(this.#permissionsPath, integrityKey, vault);
       return { integrityKey, keepKey, permissions };
     };
     this.#signed ??= open().catch((error) => {

@@ -2,7 +2,7 @@ import type { AssistantSendPayload, BookRuntimeState } from '#shared/records/ass
 import { messageOf } from '../../errors';
 import { followUp } from '../../follow-up';
 import { runEngineAssistantTurn } from '../../models';
-import type { BookEntry, Emit, ManuscriptPermissionStore } from '../entry';
+import type { BookEntry, Emit } from '../entry';
 import {
   clearEntryTurnGuard,
   clearLiveAnswer,
@@ -12,9 +12,13 @@ import {
 } from '../entry-state';
 import { executeExternalCliTurn } from '../external';
 import type { AssistantServices, StreamCallbacks, TurnAnswer } from '../given';
+import {
+  getManuscriptEditPermissionState,
+  isManuscriptWriteChannelIsolated,
+  type ManuscriptPermissionStore,
+} from '../manuscript-permission';
 import type { CreateToolContext } from '../mcp';
 import type { AssistantModeStore } from '../modes';
-import { getManuscriptEditPermissionState, isManuscriptWriteChannelIsolated } from '../permission';
 import { buildBookSystemPrompt, buildUserTurnPrompt, recordEntryKbCitation } from '../prompts';
 import { resolveTargetConnection } from '../targets';
 import { BOOK_TOOL_TABLE } from '../tools';

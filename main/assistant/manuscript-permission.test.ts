@@ -2,8 +2,12 @@ import { randomBytes } from 'node:crypto';
 import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
-import { temporaryFolder } from '../../../tests/temporary-folder';
-import { applyEntryManuscriptPermission, createManuscriptPermissionStore, getManuscriptEditPermissionState } from '.';
+import { temporaryFolder } from '../../tests/temporary-folder';
+import {
+  applyEntryManuscriptPermission,
+  getManuscriptEditPermissionState,
+  ManuscriptPermissionStore,
+} from './manuscript-permission';
 
 let home: string;
 let secrets: Map<string, string>;
@@ -19,7 +23,7 @@ const vault = {
   set: async (name: string, value: string) => secrets.set(name, value),
 };
 const file = () => join(home, 'manuscript-permissions.json');
-const open = (kept: typeof vault | null = vault) => createManuscriptPermissionStore(file(), integrityKey, kept);
+const open = (kept: typeof vault | null = vault) => ManuscriptPermissionStore.open(file(), integrityKey, kept);
 const entry = () => ({ bookRoot: home, sessionManuscriptWriteAllowed: false, activeTurnAllowManuscriptWrite: false });
 
 test('a book stays permitted after a restart, by whichever path it is reached', async () => {

@@ -1,6 +1,0 @@
-export {
-  applyEntryManuscriptPermission,
-  getManuscriptEditPermissionState,
-  isManuscriptWriteChannelIsolated,
-} from './entry-permission';
-export { createManuscriptPermissionStore } from './store';
