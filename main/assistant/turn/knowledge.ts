@@ -2,7 +2,7 @@ import type { KbCitation } from '#shared/records/assistant';
 import type { BookEntry } from '../entry';
 import type { AssistantServices } from '../given';
 import { buildKbDirectoryMapPrompt, retrieveKbPriorityContext } from '../prompts';
-import { signatureOf } from './signatures';
+import { signatureOf } from './equipment';
 
 /** What a turn is told of the writer's knowledge. Blocks may be empty. */
 interface KbTurnContext {

@@ -3,30 +3,19 @@ import { messageOf } from '../../errors';
 import { followUp } from '../../follow-up';
 import { runEngineAssistantTurn } from '../../models';
 import type { BookEntry, Emit } from '../entry';
-import {
-  clearEntryTurnGuard,
-  clearLiveAnswer,
-  closeEntryAcpClient,
-  settlePermissions,
-  showActivity,
-} from '../entry-state';
+import { clearEntryTurnGuard, clearLiveAnswer, settlePermissions, showActivity } from '../entry-state';
 import { executeExternalCliTurn } from '../external';
 import type { AssistantServices, StreamCallbacks, TurnAnswer } from '../given';
-import {
-  getManuscriptEditPermissionState,
-  isManuscriptWriteChannelIsolated,
-  type ManuscriptPermissionStore,
-} from '../manuscript-permission';
+import type { ManuscriptPermissionStore } from '../manuscript-permission';
 import type { CreateToolContext } from '../mcp';
 import type { AssistantModeStore } from '../modes';
 import { buildBookSystemPrompt, buildUserTurnPrompt, recordEntryKbCitation } from '../prompts';
 import { resolveTargetConnection } from '../targets';
 import { BOOK_TOOL_TABLE } from '../tools';
+import { equip } from './equipment';
 import { assembleKbTurnContext } from './knowledge';
 import { finishedAnswer, interruptedAnswer } from './messages';
 import { type Question, storeQuestion } from './question';
-import { modeSignatureOf, skillsSignatureOf } from './signatures';
-import { resolveEffectiveSkillsForMode } from './skills';
 import { buildStreamCallbacks } from './stream';
 
 interface AssistantTurn {
@@ -103,8 +92,7 @@ async function askChannel(turn: AssistantTurn, question: Question, stream: Strea
   const { services, entry, payload, text, signal } = turn;
   const { mode, resolved, historyMessages } = question;
   const { target } = resolved;
-  const equipment = await equip(turn, question);
-  const { skills, signatures, manuscriptWriteEnabled, manuscriptBlockedByChannel } = equipment;
+  const { skills, signatures, manuscriptWriteEnabled, manuscriptBlockedByChannel } = await equip(turn, question);
 
   const kbPriorityEnabled = payload.kbPriorityEnabled ?? services.settings.load().kbPriorityEnabled;
   const { activeKbStamp, kbPolicyHash, ...knowledge } = await assembleKbTurnContext(
@@ -162,39 +150,4 @@ async function askChannel(turn: AssistantTurn, question: Question, stream: Strea
     toolContext: turn.createToolContext(entry),
     signal,
   });
-}
-
-/**
- * Decides which skills the turn has and whether it may write chapters. From here on tool calls of this turn count, and
- * none of an earlier one.
- */
-async function equip(turn: AssistantTurn, { thread, mode, resolved }: Question) {
-  const { services, permissions, entry, payload, signal } = turn;
-  const skills = await resolveEffectiveSkillsForMode(services.skills, entry.bookKey, mode);
-  const skillIds = skills.map(({ id }) => id);
-  const signatures = {
-    activeModeSignature: modeSignatureOf(mode),
-    effectiveSkillsSignature: await skillsSignatureOf(services.skills, skills),
-  };
-  const startedWith = entry.acpLaunchFingerprint ?? '';
-  if (!Object.values(signatures).every((signature) => startedWith.includes(signature))) {
-    await closeEntryAcpClient(entry);
-  }
-  await services.skills?.syncWorkspaceSkills(entry.store.sessionDir, skillIds);
-  if (signal.aborted || entry.store.getActiveThread() !== thread) {
-    throw new Error('会话或工作区状态已变更，已中止当前回合');
-  }
-  const isAllowed = getManuscriptEditPermissionState(entry, permissions).enabled;
-  const manuscriptWriteEnabled = isAllowed && isManuscriptWriteChannelIsolated(resolved.target);
-  entry.activeTurnToken = Symbol(turn.requestId);
-  entry.activeTurnThreadId = thread.id;
-  entry.activeTurnAllowManuscriptWrite = manuscriptWriteEnabled;
-  entry.activeTurnEffectiveSkillIds = skillIds;
-  entry.activeTurnDocumentPath = payload.activeDocument?.relPath;
-  return {
-    skills,
-    signatures,
-    manuscriptWriteEnabled,
-    manuscriptBlockedByChannel: isAllowed && !manuscriptWriteEnabled,
-  };
 }
