@@ -10,6 +10,7 @@ import {
 } from '../../agents';
 import { isSkillToolCallAutoApproved } from '../../skills';
 import type { BookEntry, Emit } from '../entry';
+import { promptsOf } from '../runtime-state';
 
 const MAX_PREVIEW_CHARS = 260;
 
@@ -39,8 +40,7 @@ export async function evaluateAcpPermission(
   const prompt = promptFor(toolCall, options);
   return new Promise((resolve) => {
     entry.pendingPermissions.set(prompt.id, { prompt, options: prompt.options, resolve });
-    const permissions = [...entry.pendingPermissions.values()].map((pending) => pending.prompt);
-    emit({ type: 'permission', bookKey: entry.bookKey, permissions });
+    emit({ type: 'permission', bookKey: entry.bookKey, permissions: promptsOf(entry) });
   });
 }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ToolStep } from '#shared/records/assistant';
 import type { BookEntry, Emit } from '../entry';
+import { showActivity } from '../entry-state';
 import { getToolDisplayMeta } from '../tools';
 import { McpHttpServer } from './server';
 import type { CreateToolContext } from './tool-context';
@@ -25,20 +26,15 @@ function showToolCall(entry: BookEntry, emit: Emit, name: string, args: Record<s
     ...(targetPath && { targetPath }),
     status: 'running',
   };
-  const tell = () => {
-    const { bookKey, requestId, activity } = entry;
-    if (requestId) emit({ type: 'tool_step', bookKey, requestId, activity, steps: [...entry.liveToolSteps] });
-  };
   entry.liveToolSteps.push(step);
-  entry.activity = label;
-  tell();
+  showActivity(entry, emit, label);
   return (failure?: string) => {
     const at = entry.liveToolSteps.findIndex(({ id }) => id === step.id);
     // A later turn has steps of its own.
     if (at < 0) return;
     entry.liveToolSteps[at] =
       failure === undefined ? { ...step, status: 'done' } : { ...step, status: 'error', detail: failure };
-    tell();
+    showActivity(entry, emit, entry.activity);
   };
 }
 
