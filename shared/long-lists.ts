@@ -7,14 +7,6 @@ import { isPlainObject } from './values';
  * channel. For this a list has to be frozen with its items: a frozen item that is still the same object is unchanged.
  */
 
-/** The list at this path in the message has only the new items. Around them belong those that the page has already. */
-export interface Shortened {
-  path: string[];
-  /** How many items at the beginning and at the end are those of the last list. */
-  start: number;
-  end: number;
-}
-
 /** One for each document that gets messages. */
 export class LongListSender {
   /** By the name of the field that holds them. */

@@ -4,6 +4,7 @@ import { createConnection, createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import type { Answer } from './dead-instance';
 
 /** Held for as long as the process lives, unless it is released. */
 export interface InstanceLock {
@@ -115,9 +116,6 @@ async function listenAtFile(address: string, onSecondLaunch: () => boolean): Pro
   };
   return { release };
 }
-
-/** The instance takes over, it ended or does not answer, or nobody listens at a socket that is still there. */
-export type Answer = typeof TAKEN | 'gone' | 'dead';
 
 function handOver(address: string, patience: number): Promise<Answer> {
   return new Promise((resolve) => {

@@ -1,7 +1,7 @@
 import type { LookupAddress } from 'node:dns';
 import { lookup } from 'node:dns/promises';
 import { attempt } from '../attempt';
-import { parseMappedIpv4FromIpv6 as extractMappedIpv4FromIpv6 } from '../settings';
+import { parseMappedIpv4FromIpv6 } from '../settings';
 
 /**
  * Which addresses a connector may have. Servers of the writer's own network are allowed, but never those that give
@@ -50,7 +50,7 @@ function isLinkLocalOrMetadataHost(hostname: string): boolean {
   const isForbidden = (address: string) =>
     BLOCKED_METADATA_HOSTS.includes(address) || /^(169\.254|0\.\d+)\.\d+\.\d+$/.test(address);
   if (!host || isForbidden(host) || ['::', '0:0:0:0:0:0:0:0'].includes(host)) return true;
-  return /^fe[89ab][\da-f]:/.test(host) || isForbidden(extractMappedIpv4FromIpv6(host) ?? '');
+  return /^fe[89ab][\da-f]:/.test(host) || isForbidden(parseMappedIpv4FromIpv6(host) ?? '');
 }
 
 /**

@@ -5,30 +5,20 @@ import { cutText } from '#shared/text/cut';
 import { isPlainObject } from '#shared/values';
 import type { VaultBookAdapter } from '../../book';
 import type { WriteSnapshot } from '../../files';
-import type { ResolvedConnection } from '../../models';
-import type { BookEntry, Emit } from '../entry';
+import type { BookEntry } from '../entry';
 import type { AssistantServices } from '../given';
 import type { CreateToolContext } from '../mcp';
 import { NEW_THREAD_TITLE, oneLine } from '../threads';
 import { executeBookMcpTool } from '../tools';
 import { newMessage } from '../turn/messages';
-import { compactAssistantThread } from './compaction';
+import { type CompactionServices, compactAssistantThread } from './compaction';
 
 /** What commands get of the service. While one runs, its book counts as busy. */
-export interface CommandServices {
-  emit: Emit;
+interface CommandServices extends CompactionServices {
   createToolContext: CreateToolContext;
   skills: AssistantServices['skills'];
-  recordCheckpoint(entry: BookEntry, snapshot: WriteSnapshot, summary: string): FileChange;
-  /** The state as it will be when the command has ended. */
-  buildRuntimeState(entry: BookEntry): Promise<BookRuntimeState>;
-  /** Tells the window that the book is busy, so that the writer sees a long command and can stop it. */
-  showActivity(entry: BookEntry, activity: string): Promise<unknown>;
   /** Leaves the present thread as it is, and tells the window. */
   newThread(entry: BookEntry): Promise<BookRuntimeState>;
-  resolveCompactConnection(): Promise<ResolvedConnection>;
-  /** Aborts when the writer stops the command. */
-  signal: AbortSignal;
 }
 
 interface Command {

@@ -2,9 +2,10 @@ import type { AssistantMessage, BookRuntimeState, FileChange, KbCitation } from 
 import { cutText } from '#shared/text/cut';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
-import { runEngineAssistantTurn } from '../../models';
+import type { WriteSnapshot } from '../../files';
+import { type ResolvedConnection, runEngineAssistantTurn } from '../../models';
 import { timeLimit } from '../../time-limit';
-import type { BookEntry } from '../entry';
+import type { BookEntry, Emit } from '../entry';
 import { closeEntryAcpClient } from '../entry-state';
 import {
   buildPriorTurnsDigest,
@@ -15,7 +16,6 @@ import {
 } from '../prompts';
 import { oneLine } from '../threads';
 import { newMessage } from '../turn/messages';
-import type { CommandServices } from './commands';
 
 const TIME_LIMIT_MS = 60_000;
 const MAX_DIGEST_CHARS = 20_000;
@@ -25,12 +25,24 @@ const FALLBACK_TITLE = '会话压缩归档';
 const SYSTEM_PROMPT =
   '你是小说创作工作台的上下文压缩助手。请输出纯 JSON：{"summary":"简洁 Markdown 概括已确认设定、剧情决策与待办（<=800字）","logTitle":"简短阶段标题（<=18字）","logBullets":"- 要点1\\n- 要点2"}。禁止编造。';
 
+export interface CompactionServices {
+  emit: Emit;
+  recordCheckpoint(entry: BookEntry, snapshot: WriteSnapshot, summary: string): FileChange;
+  /** The state as it will be when the command has ended. */
+  buildRuntimeState(entry: BookEntry): Promise<BookRuntimeState>;
+  /** Tells the window that the book is busy, so that the writer sees a long command and can stop it. */
+  showActivity(entry: BookEntry, activity: string): Promise<unknown>;
+  resolveCompactConnection(): Promise<ResolvedConnection>;
+  /** Aborts when the writer stops the command. */
+  signal: AbortSignal;
+}
+
 /**
  * Replaces the active thread's messages by a summary, and files it in the creation log. Without a model the last
  * messages in short are the summary; then the whole thread is kept beside it.
  */
 export async function compactAssistantThread(
-  services: CommandServices,
+  services: CompactionServices,
   entry: BookEntry,
   instructions: string,
 ): Promise<BookRuntimeState> {
@@ -49,7 +61,7 @@ export async function compactAssistantThread(
   return state;
 }
 
-async function replaceBySummary(services: CommandServices, entry: BookEntry, instructions: string): Promise<void> {
+async function replaceBySummary(services: CompactionServices, entry: BookEntry, instructions: string): Promise<void> {
   const { store, adapter } = entry;
   const thread = store.getActiveThread();
   const earlier = thread.messages;
@@ -80,7 +92,7 @@ async function replaceBySummary(services: CommandServices, entry: BookEntry, ins
 
 /** Returns an empty text when no model can be asked or none answers. Rejects only when the writer stops it. */
 async function askForSummary(
-  { resolveCompactConnection, signal }: CommandServices,
+  { resolveCompactConnection, signal }: CompactionServices,
   { store, bookTitle }: BookEntry,
   instructions: string,
 ): Promise<string> {

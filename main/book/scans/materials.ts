@@ -10,6 +10,7 @@ import { cutText, shorten } from '#shared/text/cut';
 import { extractWikiLinks } from '#shared/text/wiki-links';
 import { type ScopedBook, walkMarkdownFiles } from '../../files';
 import type { BookFile, FileFactsStore } from './file-facts';
+import { OPENING_CHARS } from './text-facts';
 
 /** A note that can help a model to write a passage of the book. */
 export interface MaterialCandidate {
@@ -18,13 +19,12 @@ export interface MaterialCandidate {
   name: string;
   kind: MaterialKind;
   aliases: readonly string[];
-  /** The beginning of its text, cleaned, a little longer than any excerpt. */
+  /** The beginning of its text, cleaned. */
   opening: string;
 }
 
-const MAX_NOTE_CHARS = 720;
-/** So much of each note is kept that excerpts can tell whether there is more. */
-export const OPENING_CHARS = MAX_NOTE_CHARS + 2;
+/** The opening is a little longer, so that an excerpt can tell whether there is more. */
+const MAX_NOTE_CHARS = OPENING_CHARS - 2;
 
 /** All notes in the folders for materials that are not empty. */
 export async function collectBookMaterialCandidates(

@@ -5,7 +5,6 @@ import { extractAliasesFromFrontmatter, frontMatterEnd, parseSimpleFrontmatter }
 import { countNovelNetWords } from '#shared/text/net-words';
 import { findWikiLinks } from '#shared/text/wiki-links';
 import { trimmedText } from '#shared/values';
-import { OPENING_CHARS } from './materials';
 import { type BookNames, type Mention, snippetOf } from './mentions';
 import { type NoteRelation, readRelations } from './relations';
 import { extractFirstParagraphSynopsis, summarizeMarkdown } from './summaries';
@@ -37,6 +36,8 @@ export interface NoteFacts extends TextFacts {
   links: WrittenLink[];
   mentions: Mention[];
 }
+
+export const OPENING_CHARS = 722;
 
 /** A wiki link as it stands in a text. */
 interface WrittenLink {
