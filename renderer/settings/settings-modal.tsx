@@ -14,11 +14,11 @@ import { TextAa } from '#icon/TextAa';
 import { WarningCircle } from '#icon/WarningCircle';
 import { X } from '#icon/X';
 import { IconButton } from '../controls/icon-button';
+import { load } from '../controls/load';
 import { moveThrough } from '../controls/menu-keys';
 import { ModalShell } from '../controls/modal-shell';
 import { type SettingsTab, useSettingsStore } from '../state/settings-store';
 import { useUpdaterStore } from '../state/updater-store';
-import { load } from '../workbench/slots';
 import { ApiConnectionsTab } from './connections/connections-tab';
 
 /** Most that opens the dialog wants the connections, so they come with it. Other tabs load when first shown. */

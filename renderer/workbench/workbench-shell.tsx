@@ -1,12 +1,12 @@
 import './workbench-shell.css';
 import { useEffect, useRef } from 'react';
 import { BookshelfHomeView } from '../books/shelf/home-view';
+import { FaultBarrier } from '../controls/fault-barrier';
 import { useEditorPrefsStore } from '../state/editor-prefs';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { useActiveBookContextSync } from './book-context';
 import { WorkbenchModalsHost } from './dialogs/modals-host';
 import { ErrorBanner } from './error-banner';
-import { FaultBarrier } from './fault-barrier';
 import { FocusModeHud } from './focus-hud';
 import { useWorkbenchGlobalShortcuts } from './global-shortcuts';
 import { MainArea } from './main-area';

@@ -19,13 +19,17 @@ import { BookOpen } from '#icon/BookOpen';
 import type { WorkspaceMode, WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { askForBook } from '../../workbench/dialogs/ask-for-book';
-import type { FilesTreeHandle } from '../../workbench/slots';
 import { FileTreeContextMenu } from './file-tree-menu';
 import { type FileTreeActions, FileTreeActionsContext, FileTreeRow, isBookRoot, isTopCategory } from './file-tree-row';
 import { askForFolder, askToDelete, followOpenedBook, openDocument, quickCreateDoc, stepEntry } from './tree-actions';
 import { useTreeDrag } from './tree-drag';
 import { type TreeRow, toggleFolder } from './tree-model';
 import { useTreeState } from './tree-state';
+
+export interface FilesTreeHandle {
+  revealActiveFile(): void;
+  collapseAll(): void;
+}
 
 /** The documents of the open workspace, to open, create, rename, order and delete. */
 export function SidebarFilesTree({ ref }: { ref?: Ref<FilesTreeHandle> }) {

@@ -4,8 +4,8 @@ import { type FC, useEffect, useRef, useState, useSyncExternalStore } from 'reac
 import { createPortal } from 'react-dom';
 import { MagicWand } from '#icon/MagicWand';
 import { isBracketedExpansionSelection } from '#shared/text/expansion-prompts';
+import { load } from '../../controls/load';
 import { api } from '../../state/bridge';
-import { load } from '../../workbench/slots';
 import type { EditorFeaturePlugin, EditorPane } from '../feature-plugin';
 import type { ExpansionModalProps } from './expansion-dialog';
 import { InlineExpansion } from './inline-expansion';

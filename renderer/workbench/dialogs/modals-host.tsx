@@ -1,7 +1,7 @@
 import { useShallow } from 'zustand/react/shallow';
+import { FaultBarrier } from '../../controls/fault-barrier';
 import { useSettingsStore } from '../../state/settings-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
-import { FaultBarrier } from '../fault-barrier';
 import { CommandPalette } from '../palette/command-palette';
 import {
   CreateDocumentModal,

@@ -3,10 +3,11 @@ import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
 import { ArrowsClockwise } from '#icon/ArrowsClockwise';
 import { ArrowsInLineVertical } from '#icon/ArrowsInLineVertical';
 import { CrosshairSimple } from '#icon/CrosshairSimple';
+import type { FilesTreeHandle } from '../../books/tree/files-tree';
 import { IconButton } from '../../controls/icon-button';
 import { SearchField } from '../../controls/search-field';
 import { useWorkspaceStore } from '../../state/workspace-store';
-import { type FilesTreeHandle, SidebarFilesTree, SidebarSearchPanel } from '../slots';
+import { SidebarFilesTree, SidebarSearchPanel } from '../slots';
 import { Sidebar } from './sidebar';
 
 interface LeftSidebarProps {
