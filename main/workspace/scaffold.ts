@@ -11,6 +11,7 @@ import {
   OUTLINE_DIR_NAME,
 } from '#shared/book-folder';
 import type { WorkspaceBook } from '#shared/records/workspace';
+import { seedStarterWhiteboardIfEmpty } from '../book';
 import { SandboxError } from '../errors';
 import {
   assertSafePathInput,
@@ -87,15 +88,8 @@ export function validateNewBookTitle(rawTitle: unknown): string {
 const INVALID_TITLE_CHARS_RE = /[<>:"/\\|?*\x00-\x1f]/;
 const RESERVED_TITLE_RE = /^(正文|\.quilvane|con|prn|aux|nul|(com|lpt)[1-9])$/i;
 
-/** Writes the first board and cards of a freshly made book. */
-export type SeedStarterBoard = (realBookRoot: string) => void;
-
 /** Makes a new book in the open vault. When a later step fails, what was made stays. */
-export function createNewBook(
-  workspaceRoot: string,
-  rawTitle: unknown,
-  seedStarterBoard: SeedStarterBoard,
-): WorkspaceBook {
+export function createNewBook(workspaceRoot: string, rawTitle: unknown): WorkspaceBook {
   const vault = resolveExistingDir(workspaceRoot, '工作区根目录');
   if (detectWorkspaceMode(vault) === 'single-book') {
     throw new SandboxError('SINGLE_BOOK_MODE', '当前处于单书专享模式，无法在单书内部新建作品目录');
@@ -103,7 +97,7 @@ export function createNewBook(
   const title = validateNewBookTitle(rawTitle);
   const bookRoot = makeBookFolder(vault, title);
   scaffoldBookFolder(bookRoot, title, { includePresetSubfolders: true });
-  seedStarterBoard(bookRoot);
+  seedStarterWhiteboardIfEmpty(bookRoot);
   return { id: title, title, bookRoot, workspaceMode: 'vault' };
 }
 
