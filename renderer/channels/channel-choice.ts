@@ -39,7 +39,7 @@ interface Channels {
   clis: readonly CliInstance[];
 }
 
-export interface ChannelChoice {
+interface ChannelChoice {
   /** The values of the three selects, with what can be chosen in each. */
   channel: string;
   channels: FlatSelectGroup[];
@@ -184,7 +184,7 @@ const nameOf = (models: readonly NormalizedCliModel[], id: string | undefined) =
   id ? models.find((model) => model.id === id)?.name || id : undefined;
 
 /** The listed model and the effort that a stored choice means. */
-export function resolveNormalizedSelectionForUi(
+function resolveNormalizedSelectionForUi(
   models: readonly NormalizedCliModel[],
   rawModelId: string,
   rawEffort?: unknown,
@@ -199,7 +199,7 @@ export function resolveNormalizedSelectionForUi(
 const DEFAULT_API_REASONING_EFFORTS = ['off', 'low', 'medium', 'high', 'xhigh'] as const;
 
 /** Whoever serves a model behind an interface decides what it makes of the effort, so there is always a choice. */
-export const inferSupportedEffortsForApi = (modelId: string): ReasoningEffort[] =>
+const inferSupportedEffortsForApi = (modelId: string): ReasoningEffort[] =>
   /claude|gpt-5|(^|[-_/])o[134]([-_]|$)/.test(modelId.trim().toLowerCase())
     ? [...DEFAULT_API_REASONING_EFFORTS, 'max']
     : [...DEFAULT_API_REASONING_EFFORTS];

@@ -1,7 +1,7 @@
 import type { BookRuntimeState } from '#shared/records/assistant';
 import type { ChannelTarget, CliProtocol } from '#shared/records/settings';
 
-export interface ChannelSafetyBadge {
+interface ChannelSafetyBadge {
   tier: 'external-cli' | 'sandbox-strict';
   badgeLabel: string;
   summary: string;

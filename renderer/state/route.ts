@@ -1,5 +1,5 @@
 /** What a window page shows, as its address says. */
-export type PopoutRoute =
+type PopoutRoute =
   | { kind: 'main' }
   | { kind: 'file'; relPath: string }
   | { kind: 'board'; bookId?: string; bookRoot?: string; pageId?: string };

@@ -98,7 +98,7 @@ interface FloatingStickyCardItemProps {
   onUpsert: (id: string, edit: NoteEdit) => Promise<boolean>;
 }
 
-export function FloatingStickyCardItem({ card, position, onMove, onUnpin, onUpsert }: FloatingStickyCardItemProps) {
+function FloatingStickyCardItem({ card, position, onMove, onUnpin, onUpsert }: FloatingStickyCardItemProps) {
   const [collapsed, setCollapsed] = useState(false);
   const { title, content, failed, type, save } = useSavedText(card, onUpsert);
   const { x, y } = clampFloatingPosition(position);

@@ -12,7 +12,7 @@ type Args = Record<string, unknown>;
 type OnToolCall = (name: string, args: Args) => (failure?: string) => void;
 
 /** What the holder of a token may use. Both are asked anew for each call. */
-export interface McpGrant {
+interface McpGrant {
   getContext(): ToolExecutionContext;
   getSignal(): AbortSignal | undefined;
 }

@@ -6,7 +6,7 @@ import type { AssistantServices } from '../given';
 import { recordEntryKbCitation } from '../prompts';
 import type { ToolExecutionContext } from '../tools';
 
-export interface ToolContextOverrides {
+interface ToolContextOverrides {
   /** False forbids writing chapters, whatever the turn allows. */
   allowManuscriptWrite?: false;
   extraTurnActiveCheck?(): boolean;

@@ -3,7 +3,7 @@ import { WarningCircle } from '#icon/WarningCircle';
 import type { ToolStep } from '#shared/records/assistant';
 
 /** What is shown for one step, or for several in a row that did the same. */
-export interface ToolStepRow extends Omit<ToolStep, 'tool'> {
+interface ToolStepRow extends Omit<ToolStep, 'tool'> {
   count: number;
 }
 

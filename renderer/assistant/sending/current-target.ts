@@ -3,7 +3,7 @@ import type { BookRuntimeState } from '#shared/records/assistant';
 import { type ApiConnection, type AppSettings, CLI_DEFAULT_MODEL_ID } from '#shared/records/settings';
 
 /** The channel and the model that will answer the next message. */
-export interface CurrentTargetInfo {
+interface CurrentTargetInfo {
   /** Compared with the signature of the thread's last answer. */
   signature: string;
   label: string;

@@ -66,7 +66,7 @@ export function findRow(tree: Nodes, relPath: string): TreeRow | undefined {
 const withFolders = (open: OpenFolders, nodes: Nodes): OpenFolders =>
   new Set([...open, ...nodes.filter((node) => node.kind === 'folder').map(({ id }) => id)]);
 
-export function closeOtherOpenFolders(open: OpenFolders, siblings: Nodes, kept: string): OpenFolders {
+function closeOtherOpenFolders(open: OpenFolders, siblings: Nodes, kept: string): OpenFolders {
   const closed = new Set(siblings.map(({ id }) => id));
   return new Set([...open].filter((id) => id === kept || !closed.has(id)));
 }

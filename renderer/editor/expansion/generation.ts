@@ -30,7 +30,7 @@ export interface ExpansionChoices {
   targetLength: ExpansionLength;
 }
 
-export interface GenerationParameters extends ExpansionChoices {
+interface GenerationParameters extends ExpansionChoices {
   requestId: string;
   book: WorkspaceBook | null;
   relPath: string;
@@ -51,14 +51,7 @@ export async function invokeExpansionGeneration(parameters: GenerationParameters
   return { ok: true, data: trimRepeatedContext(answer.data.text ?? '', context) };
 }
 
-export function buildGenerateRequest({
-  requestId,
-  book,
-  relPath,
-  chapterText,
-  target,
-  ...choices
-}: GenerationParameters) {
+function buildGenerateRequest({ requestId, book, relPath, chapterText, target, ...choices }: GenerationParameters) {
   const { before, after, earlierTextOmitted } = chapterContext(chapterText, target);
   const cleanBefore = cleanMarkdownForPrompt(before, { stripFrontmatter: !earlierTextOmitted });
   const cleanAfter = cleanMarkdownForPrompt(after, { stripFrontmatter: false });

@@ -10,7 +10,7 @@ import {
 import { extractPromptPreview } from './prompt-preview';
 
 /** A draft that is shown over its prompt. The text itself keeps the prompt until the writer accepts the draft. */
-export interface InlinePreviewState {
+interface InlinePreviewState {
   from: number;
   to: number;
   originalSlice: string;

@@ -15,7 +15,7 @@ export function colorMarkExtension(enabled = true): Extension {
 
 const hiddenTag = Decoration.replace({});
 
-export function buildColorMarkDecorations(view: EditorView): { decorations: DecorationSet; atomicTags: DecorationSet } {
+function buildColorMarkDecorations(view: EditorView): { decorations: DecorationSet; atomicTags: DecorationSet } {
   const marks: Range<Decoration>[] = [];
   const tags: Range<Decoration>[] = [];
   for (const { from, text } of visibleLines(view)) {
@@ -29,7 +29,7 @@ export function buildColorMarkDecorations(view: EditorView): { decorations: Deco
 
 const colored = (color: string) => Decoration.mark({ class: `qv-cm-color-${color.toLowerCase()}` });
 
-export const colorMarkPlugin = ViewPlugin.define(
+const colorMarkPlugin = ViewPlugin.define(
   (view) => ({
     ...buildColorMarkDecorations(view),
     update(update: ViewUpdate) {

@@ -40,7 +40,7 @@ function sectionUnder({ doc }: EditorState, lineStart: number): TextRange | null
   return to && to > line.to ? { from: line.to, to } : null;
 }
 
-export const headingFoldService = foldService.of(sectionUnder);
+const headingFoldService = foldService.of(sectionUnder);
 
 const countHiddenLines = ({ doc }: EditorState, { from, to }: TextRange) =>
   Math.max(1, doc.lineAt(to).number - doc.lineAt(from).number);
@@ -59,7 +59,7 @@ function foldPill(_view: EditorView, unfold: (event: Event) => void, lines: numb
 }
 
 /** The first fold that starts on a line. */
-export function findFoldOnLine(state: EditorState, lineFrom: number, lineTo: number): TextRange | null {
+function findFoldOnLine(state: EditorState, lineFrom: number, lineTo: number): TextRange | null {
   const folds = foldedRanges(state).iter(lineFrom);
   while (folds.value && folds.from < lineFrom) folds.next();
   return folds.value && folds.from <= lineTo ? { from: folds.from, to: folds.to } : null;
@@ -107,7 +107,7 @@ function endBeforePill(extend: boolean): Command {
   };
 }
 
-export const headingFoldTogglePlugin = ViewPlugin.define(
+const headingFoldTogglePlugin = ViewPlugin.define(
   (view) => ({
     decorations: buildHeadingFoldWidgets(view),
     update({ docChanged, viewportChanged, state, startState, view }: ViewUpdate) {
@@ -118,7 +118,7 @@ export const headingFoldTogglePlugin = ViewPlugin.define(
   { decorations: (plugin) => plugin.decorations },
 );
 
-export function buildHeadingFoldWidgets(view: EditorView): DecorationSet {
+function buildHeadingFoldWidgets(view: EditorView): DecorationSet {
   const toggles: Range<Decoration>[] = [];
   for (const { from, to, text } of visibleLines(view)) {
     if (getLineHeadingLevel(text) === 0) continue;

@@ -26,7 +26,7 @@ export function hiddenBlanksEnd({ selection }: EditorState, from: number, to: nu
   return empty && from < head && head < to ? head : to;
 }
 
-export function setLineHeadingLevel(text: string, level: HeadingLevel): string {
+function setLineHeadingLevel(text: string, level: HeadingLevel): string {
   const rest = text.replace(HEADING_RE, '');
   return level === 0 ? rest : `${'#'.repeat(level)} ${rest.replace(/^[ \t]+/, '')}`;
 }

@@ -43,7 +43,7 @@ function buildFrontmatterFieldDecorations({ doc }: EditorState): DecorationSet {
   return block ? Decoration.set(hiddenFrontmatter.range(0, block.to)) : Decoration.none;
 }
 
-export const livePreviewPlugin = ViewPlugin.define(
+const livePreviewPlugin = ViewPlugin.define(
   (view) => ({
     ...collectLivePreviewDecorations(view.state, view.visibleRanges),
     update({ docChanged, viewportChanged, selectionSet, state, startState, view }: ViewUpdate) {
@@ -62,15 +62,15 @@ export const livePreviewPlugin = ViewPlugin.define(
 );
 
 /** Whether any selection or caret touches a range, its ends included. */
-export function selectionOverlapsRange(state: EditorState, from: number, to: number): boolean {
+function selectionOverlapsRange(state: EditorState, from: number, to: number): boolean {
   return state.selection.ranges.some((range) => range.from <= to && range.to >= from);
 }
 
-export function selectionOverlapsLines(state: EditorState, from: number, to: number): boolean {
+function selectionOverlapsLines(state: EditorState, from: number, to: number): boolean {
   return selectionOverlapsRange(state, state.doc.lineAt(from).from, state.doc.lineAt(to).to);
 }
 
-export function headingClassForNode(kind: string): string | null {
+function headingClassForNode(kind: string): string | null {
   const level = /^ATXHeading([1-6])$/.exec(kind)?.[1];
   return level ? `qv-cm-h${Math.min(Number(level), 4)}` : null;
 }

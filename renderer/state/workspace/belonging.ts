@@ -25,7 +25,7 @@ export function untilNewEpoch<V>(): Map<string, V> {
 }
 
 /** The generation of a document changes when the document is loaded again, closed, renamed or deleted. */
-export const getBufferGen = (relPath: string) => generations.get(relPath) ?? 0;
+const getBufferGen = (relPath: string) => generations.get(relPath) ?? 0;
 
 export function bumpBufferGen(relPath: string): number {
   const next = getBufferGen(relPath) + 1;

@@ -50,7 +50,7 @@ export function shiftOpenBuffersBatch(
   };
 }
 
-export function allocatePreservedDraftKey(basePath: string, occupied: ReadonlySet<string>): string {
+function allocatePreservedDraftKey(basePath: string, occupied: ReadonlySet<string>): string {
   const folder = basePath.slice(0, basePath.lastIndexOf('/') + 1);
   const name = basePath.slice(folder.length);
   const dot = name.includes('.') ? name.lastIndexOf('.') : name.length;

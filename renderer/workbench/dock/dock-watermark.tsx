@@ -69,7 +69,7 @@ function FirstBook() {
   );
 }
 
-export function countManuscriptChaptersForBook(
+function countManuscriptChaptersForBook(
   tree: readonly WorkspaceTreeNode[],
   bookId: string,
   mode: WorkspaceSnapshot['mode'],

@@ -21,7 +21,7 @@ export const getBookMarkdownNodes = (snapshot: WorkspaceSnapshot | null, book: W
   snapshot && book ? bookDocuments(snapshot, book.id).filter(({ name }) => name !== AGENTS_FILENAME) : [];
 
 /** What a document is about, by the first folder inside its book. */
-export function classifyCompareFile(relPath: string, mode: WorkspaceSnapshot['mode']): CompareGroup {
+function classifyCompareFile(relPath: string, mode: WorkspaceSnapshot['mode']): CompareGroup {
   const folder = relPath.split('/').filter(Boolean)[mode === 'vault' ? 1 : 0]!;
   return GROUP_META.find(({ folders }) => folders.includes(folder))?.key ?? 'other';
 }
