@@ -32,7 +32,7 @@ const LENGTH_OPTIONS: readonly { id: ExpansionLength; label: string }[] = [
   { id: 'long', label: '长 ~800字' },
 ];
 
-export interface ExpansionModalProps {
+interface ExpansionModalProps {
   pane: EditorPane;
   dialog: ExpansionDialog;
   onClose(): void;

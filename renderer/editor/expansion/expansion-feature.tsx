@@ -1,22 +1,19 @@
 import './expansion.css';
 import { EditorView } from '@codemirror/view';
-import { type FC, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { createPortal } from 'react-dom';
 import { MagicWand } from '#icon/MagicWand';
 import { isBracketedExpansionSelection } from '#shared/text/expansion-prompts';
 import { load } from '../../controls/load';
 import { api } from '../../state/bridge';
 import type { EditorFeaturePlugin, EditorPane } from '../feature-plugin';
-import type { ExpansionModalProps } from './expansion-dialog';
 import { InlineExpansion } from './inline-expansion';
 import { expansionHighlightExtension } from './pending-marks';
 import { inlineExpansionPreviewExtension } from './preview';
 import { InlineReviewBar } from './review-bar';
 import { followReviewKeys } from './review-keys';
 
-const ExpansionModal: FC<ExpansionModalProps> = load(() =>
-  import('./expansion-dialog').then((file) => file.ExpansionModal),
-);
+const ExpansionModal = load(async () => (await import('./expansion-dialog')).ExpansionModal);
 
 /** The height (px) over which the review bar floats. The view scrolls no caret under it. */
 const REVIEW_BAND_PX = 88;

@@ -20,7 +20,7 @@ const SYNTAX_PILLS: readonly { id: ExpansionSyntax; label: string }[] = [
   { id: 'paren', label: '（…）单括号' },
 ];
 
-export interface QuickSettingsProps {
+interface QuickSettingsProps {
   pane: EditorPane;
   onClose(): void;
 }

@@ -5,12 +5,19 @@ import { DockviewReact, type DockviewReadyEvent, type DockviewTheme, type IDockv
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Chalkboard } from '#icon/Chalkboard';
 import { documentTitle, isCanvas } from '#shared/document-file';
+import { load } from '../../controls/load';
+import { Loading } from '../../controls/loading';
 import { ENTITY_GRAPH_PANEL_ID, panelPath, setDockApi } from '../../state/tab-bridge';
 import { getWorkspaceEpoch, useWorkspaceStore } from '../../state/workspace-store';
-import { EntityGraphPane, NovelEditorPane } from '../slots';
+import { NovelEditorPane } from '../slots';
 import { DockTabKeys, WorkspaceTabHeader } from './dock-tab';
 import { WorkspaceWatermark } from './dock-watermark';
 import { openSplitBordersToKeys } from './split-borders';
+
+const EntityGraphPane = load(
+  async () => (await import('../../graph/entity-graph-pane')).EntityGraphPane,
+  <Loading>正在加载人物与设定关系图谱…</Loading>,
+);
 
 const DOCK_THEME: DockviewTheme = {
   name: 'quilvane',

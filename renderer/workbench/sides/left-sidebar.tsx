@@ -5,10 +5,13 @@ import { ArrowsInLineVertical } from '#icon/ArrowsInLineVertical';
 import { CrosshairSimple } from '#icon/CrosshairSimple';
 import type { FilesTreeHandle } from '../../books/tree/files-tree';
 import { IconButton } from '../../controls/icon-button';
+import { load } from '../../controls/load';
 import { SearchField } from '../../controls/search-field';
 import { useWorkspaceStore } from '../../state/workspace-store';
-import { SidebarFilesTree, SidebarSearchPanel } from '../slots';
 import { Sidebar } from './sidebar';
+
+const SidebarFilesTree = load(async () => (await import('../../books/tree/files-tree')).SidebarFilesTree);
+const SidebarSearchPanel = load(async () => (await import('../../books/search-panel')).SidebarSearchPanel);
 
 interface LeftSidebarProps {
   shown: boolean;
