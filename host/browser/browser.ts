@@ -110,7 +110,7 @@ export class Browser {
     if (!life || life.child.exitCode !== null || life.child.signalCode !== null) return;
     life.pipe.browser.send('Browser.close').catch(() => {});
     await Promise.race([once(life.child, 'exit'), setTimeout(1000, undefined, { ref: false })]);
-    // One that takes no orders has not heard of its end.
+    // A browser that never opened a page may not read its orders either, so it is killed.
     if (!life.hasOpenedPage) life.child.kill();
   }
 

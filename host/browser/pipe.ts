@@ -76,7 +76,7 @@ export class Pipe {
     this.browser = new Session((...message) => this.#post(...message));
     this.#output = child.stdio[3] as Writable;
     const input = child.stdio[4] as Readable;
-    // A broken pipe shows as its close.
+    // A broken pipe also closes, which is handled below.
     this.#output.on('error', () => {});
     input.on('error', () => {});
     splitAtZero(input, (text) => this.#receive(JSON.parse(text)));

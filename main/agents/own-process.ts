@@ -21,7 +21,7 @@ export async function callProcess(
     env: process.env,
     stdinText: JSON.stringify(call),
     signal: limit,
-    // The limit ends it earlier.
+    // `limit` ends the process before this.
     timeoutMs: 2 * limitMs,
     onStdoutChunk: (piece) => {
       printed += piece;

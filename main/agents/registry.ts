@@ -91,7 +91,7 @@ export class CliRegistry {
     return result;
   }
 
-  /** Ends the probes under way, which would leave their folders behind. */
+  /** Ends running probes, and waits until they have removed their folders. */
   async stop(): Promise<void> {
     this.#stopping.abort();
     await Promise.allSettled(this.#probing);

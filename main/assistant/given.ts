@@ -16,7 +16,6 @@ export interface AssistantServices {
   userData: string;
   settings: Pick<AppSettingsStore, 'load'>;
   connections: Pick<ApiConnectionManager, 'resolveConnection'>;
-  /** Keeps small secrets. */
   vault: SecretStore | null;
   clis: Pick<CliRegistry, 'getInstance' | 'getDriverForInstance'>;
   harnesses: Pick<HarnessRegistry, 'writeIsolatedOpencodeConfig'>;

@@ -88,7 +88,7 @@ function combineAbortSignal(signal?: AbortSignal): AbortSignal {
   return signal ? AbortSignal.any([signal, limit]) : limit;
 }
 
-/** The beginning of a longer text. */
+/** Reads a text; of one that is too long, only the beginning. */
 export async function readBoundedResponseText(
   body: AsyncIterable<Uint8Array>,
   maxBytes = EXTERNAL_KB_MAX_RESPONSE_BYTES,

@@ -106,7 +106,7 @@ function lateText(payload: object): LateText {
     text ??= jsonText(payload);
     return text;
   };
-  // Its owner may change it later.
+  // An object that is not frozen may be changed later, so its text is made now.
   if (!Object.isFrozen(payload)) read();
   return read;
 }

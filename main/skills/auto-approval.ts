@@ -87,7 +87,7 @@ function pathsOfCall(cwd: string, name: string, call: Record<string, unknown>): 
     if (leadsElsewhere(input)) return null;
     if (paths.length === 0 && SKILL_ACTIVATION_TOOL_RE.test(name)) paths.push(...manualOfSkill(cwd, input));
   }
-  // Some tools take a path for a pattern.
+  // Some tools expand patterns in a path, which may then lead elsewhere.
   const isPath = (path: unknown): path is string =>
     typeof path === 'string' && path.trim() !== '' && !isHiddenWayOut(path);
   return paths.every(isPath) ? paths.map((path) => path.trim()) : null;

@@ -254,7 +254,7 @@ export class SkillsManager {
   #describePreset(id: string, path: string): Partial<SkillSummary> {
     const preset = this.#builtinPresets.find((known) => known.id === id);
     if (!preset) return {};
-    // One that cannot be read is not as it was shipped.
+    // Without a hash, because the skill cannot be read, it counts as changed.
     const hash = attempt(() => this.computeSkillDirectoryHash(path));
     return {
       builtInPreset: true,
@@ -284,7 +284,7 @@ export class SkillsManager {
   #changeConfig(change: (config: SkillsConfig) => void): void {
     const config = this.#loadConfig();
     change(config);
-    // What the writer chose may still be read by somebody.
+    // A damaged file may still show a person what was chosen, so a copy is kept.
     if (existsSync(this.#configPath) && !this.#storedConfig()) keepBadCopy(this.#configPath);
     atomicWriteJson(this.#configPath, config);
   }

@@ -172,7 +172,7 @@ export async function runNativeFallbackDownloadFlow(download: {
     await (await download.ensureNativeUpdater()).downloadUpdate();
     return getState();
   } catch (error) {
-    // The updater may have told of it already.
+    // The updater's own error event may have come first.
     if (getState().status === 'error') return getState();
     return emitState({ status: 'error', errorMessage: formatUpdaterError(error) });
   }

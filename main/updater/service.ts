@@ -250,7 +250,7 @@ export class AppUpdaterService {
     const updater = await this.#ensureNativeUpdater();
     if (!(await this.options.prepareForInstallQuit())) return false;
     updater.quitAndInstall(true, true);
-    // An event may have told of a failure already.
+    // False when an event has told of a failure meanwhile.
     return this.#installing;
   }
 

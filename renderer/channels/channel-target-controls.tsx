@@ -134,7 +134,7 @@ interface CustomModelProps {
 }
 
 function CustomModel({ draft, compact, onChange, onCommit, onCancel }: CustomModelProps) {
-  /** What surrounds the field would otherwise send or close. */
+  /** Takes Enter and Escape from the form or dialog around the field. */
   function take(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
     event.preventDefault();

@@ -50,7 +50,7 @@ export function useTabOrder(
       event.preventDefault();
       next.focus();
     } else if (activeElement === (event.shiftKey ? opener() : last)) {
-      // The browser goes on from there.
+      // The browser then moves the focus on from the opener.
       opener()?.focus();
       close();
     }

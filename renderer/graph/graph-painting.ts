@@ -131,7 +131,7 @@ export function drawEntityNode(
     context.font = `500 ${size}px ${palette.font}`;
     context.textAlign = 'center';
     context.textBaseline = 'top';
-    // Lines pass behind the name.
+    // An outline in the colour of the canvas sets the name off from the lines behind it.
     context.strokeStyle = palette.bgCanvas;
     context.lineWidth = 3 / scale;
     context.lineJoin = 'round';

@@ -33,6 +33,6 @@ export function quoteToAssistant(source: string, excerpt: Excerpt, done: string)
   flashStatus(done);
 }
 
-/** Tells of a copied excerpt. */
+/** Tells the writer whether an excerpt was copied. */
 export const flashCopied = (isCopied: boolean, done: string): void =>
   useWorkspaceStore.getState().flashStatus(isCopied ? done : '剪贴板写入失败');

@@ -50,7 +50,7 @@ const withNote = ({ label, desc }: { label: string; desc: string }) => (
 interface ChoicesProps<Value extends string> {
   label: string;
   options: Record<Value, { label: string; desc?: string }>;
-  /** Not always that of the record. */
+  /** The order in which the options are shown. */
   order: readonly Value[];
   chosen: Value;
   onChoose(value: Value): void;

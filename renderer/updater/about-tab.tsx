@@ -167,7 +167,7 @@ function UpdateSources({ channelMode }: { channelMode: UpdateChannelMode }) {
           aria-expanded={isOpen}
           onClick={() => {
             setOpen(!isOpen);
-            // It may speak of a field that is hidden now.
+            // The message may be about one of the fields that this hides.
             setFeedback(null);
           }}
         >

@@ -4,7 +4,7 @@ import type { ClaudeStreamLineInfo } from './stream-json';
 /** The thoughts of one message of the model. Without an id they are told apart only by when they come. */
 interface ThoughtSegment {
   id?: string;
-  /** All of it that is known. */
+  /** The text so far, from pieces and whole texts together. */
   reconciled: string;
   emitted: boolean;
 }
@@ -20,9 +20,9 @@ export class ThoughtStream {
   readonly #stream: AnswerText;
   readonly #byId = new Map<string, ThoughtSegment>();
   #activeMessageId: string | undefined;
-  /** Takes the next pieces. */
+  /** The thought to which the next pieces belong. */
   #active: ThoughtSegment | null = null;
-  /** Has ended without an id, and may still be told as a whole. */
+  /** A thought without an id that has ended. The tool may still tell it as a whole. */
   #waiting: ThoughtSegment | null = null;
   #lastEmitted: ThoughtSegment | null = null;
 

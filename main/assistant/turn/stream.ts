@@ -49,7 +49,7 @@ export function buildStreamCallbacks(
       if (known < 0) isNewParagraph = true;
       steps[known < 0 ? steps.length : known] = step;
       entry.activity = step.label;
-      // The events carry no pieces, only the steps.
+      // The event carries all steps, so any piece will do here.
       news.add('.', steps.length * CHARS_PER_STEP);
     },
     end() {

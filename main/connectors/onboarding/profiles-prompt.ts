@@ -6,7 +6,7 @@ import { shownName } from './guide';
 
 const DEFAULT_KB_CONNECTOR_PROFILES_BUDGET = 2800;
 const MIN_BUDGET = 160;
-/** Less of a guide is of no use. */
+/** With less room than this a guide is left out. */
 const MIN_ENTRY_CHARS = 40;
 const CLOSING = '</kb_connector_profiles>';
 

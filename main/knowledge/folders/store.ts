@@ -50,7 +50,7 @@ export class KnowledgeBaseStore {
   constructor(private readonly options: KnowledgeBaseOptions) {
     const records = attempt(() => this.#records()) ?? [];
     for (const record of records) this.#watch(record);
-    // What has changed in them while nobody watched.
+    // Finds what has changed in the folders while the program was closed.
     if (records.length > 0) setImmediate(() => this.#runInBackground(() => this.syncAll()));
   }
 

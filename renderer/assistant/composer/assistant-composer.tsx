@@ -32,7 +32,7 @@ export function AssistantComposer({ field }: { field: RefObject<HTMLTextAreaElem
         className="composer"
         aria-label="提问"
         onCompositionStart={({ target }) => {
-          // When the field is taken away, it only loses the focus.
+          // A field that is removed during a composition sends only `blur`.
           composition.current = new Promise((end) => {
             for (const event of ['compositionend', 'blur']) target.addEventListener(event, end, { once: true });
           });

@@ -27,7 +27,7 @@ export function useExpansionFeature(pane: EditorPane) {
   const hasActiveSession = useSyncExternalStore(expansion.subscribe, () => expansion.state().session !== null);
 
   useEffect(() => api.onExpansionChunk((chunk) => expansion.receive(chunk)), [expansion]);
-  // Another document has another view.
+  // The pane gets a new view for each document.
   useEffect(() => {
     if (view) return () => expansion.leave();
   }, [expansion, view]);

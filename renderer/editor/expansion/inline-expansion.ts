@@ -263,7 +263,7 @@ export class InlineExpansion implements InlinePreviewCallbacks {
       return;
     }
     this.#cancelRequest();
-    // The button that was pressed goes away.
+    // The pressed button disappears, and would take the focus with it.
     view.focus();
     this.#change({ target, previousDraftText: goodDraft(session) });
     void this.#generate(view, this.#state.session!);

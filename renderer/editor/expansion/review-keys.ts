@@ -21,7 +21,7 @@ export function followReviewKeys(expansion: Pick<InlineExpansion, 'pane' | 'stat
 }
 
 function isFor(editor: Element, target: Element): boolean {
-  // The tab may be hidden behind another.
+  // The editor of a tab behind another one is not in the page.
   if (!editor.isConnected) return false;
   const isAbove = (element: Element) => !element.contains(editor);
   if ([...document.querySelectorAll('dialog[open], [data-floating], .select-menu, .popup-menu')].some(isAbove))
