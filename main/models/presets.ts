@@ -1,18 +1,11 @@
 import { getDefaultModelForProvider, isProviderId } from '#shared/model-channels';
+import type { ProviderProfile } from '#shared/records/models';
 import type { ApiProtocol, ProviderId } from '#shared/records/settings';
 
 /** A vendor that the application knows. */
-export interface ProviderPreset {
-  id: ProviderId;
-  name: string;
-  subtitle: string;
-  protocol: 'openai' | 'anthropic';
-  defaultBaseUrl: string;
-  defaultModel: string;
-  suggestedModels: string[];
-  apiKeyOptional?: boolean;
-  /** Says where to get a key. */
-  docHint: string;
+export interface ProviderPreset
+  extends Omit<ProviderProfile, 'apiKeyOptional' | 'baseUrl' | 'model' | 'hasApiKey' | 'maskedApiKey'> {
+  apiKeyOptional?: true;
 }
 
 const preset = (
