@@ -1,6 +1,6 @@
 import type { ToolStep } from '#shared/records/assistant';
-import type { KbConnectorSettings, KbConnectorStatus } from '#shared/records/connectors';
 import type { CliRegistry, HarnessRegistry } from '../agents';
+import type { ConnectorService } from '../connectors';
 import type { KnowledgeBase, ReferenceShelf } from '../knowledge';
 import type { ApiConnectionManager } from '../models';
 import type { Remote } from '../remote';
@@ -23,7 +23,8 @@ export interface AssistantServices {
   timeMachine: Pick<BookTimeMachineService, 'recordSnapshot'> | null;
   referenceShelf: ReferenceShelf | null;
   knowledge: KnowledgeBase | null;
-  connectors: ConnectorStore | null;
+  /** The service itself while it lets a model try out a connector. */
+  connectors: ConnectorService | Remote<ConnectorService> | null;
   /** Given only where another search engine shall be asked than the usual one. */
   webSearch?: { search(query: string, signal?: AbortSignal): Promise<object> };
 }
@@ -34,60 +35,6 @@ export interface SecretStore {
 }
 
 export type Later<T> = T | Promise<T>;
-
-interface ConnectorStore {
-  listConnectors(bookKey: string | null): Later<KbConnectorStatus[]>;
-  /** The guides to the connectors that are enabled for the book, as a block of a prompt; empty without any. */
-  buildKbConnectorProfilesPrompt(bookKey: string | null, maxChars?: number): Later<string>;
-
-  getConnector(id: string): Later<KbConnectorRecord | null>;
-  /** Null also for one that is switched off in this book. */
-  getEnabledConnectorForBook(id: string, bookKey: string | null): Later<KbConnectorRecord | null>;
-  getAuthToken(id: string): Later<string | null>;
-
-  /** Local folders and databases, which are only read. */
-  exploreConnectorDir(connector: KbConnectorRecord, subPath?: string, maxEntries?: number): Later<object>;
-  grepConnectorFiles(
-    connector: KbConnectorRecord,
-    query: string,
-    options: { regex: boolean; subPath?: string; maxMatches?: number },
-  ): Later<{
-    connectorId: string;
-    query: string;
-    matches: { relPath: string; line: number; text: string }[];
-    scannedFiles: number;
-    truncated: boolean;
-  }>;
-  readConnectorFileSlice(
-    connector: KbConnectorRecord,
-    relPath: string,
-    startLine?: number,
-    lineCount?: number,
-  ): Later<{ relPath: string; content: string }>;
-  inspectSqliteDatabase(connector: KbConnectorRecord, relPath?: string): Later<object>;
-  querySqliteReadOnly(
-    connector: KbConnectorRecord,
-    sql: string,
-    options: { relPath?: string; limit?: number },
-  ): Later<{ relPath: string; rows: unknown[] }>;
-
-  /** Asks a server. Its answer comes fenced as outside data. */
-  queryExternalKbConnector(
-    connector: KbConnectorRecord,
-    request: {
-      toolName?: string;
-      query?: string;
-      arguments?: Record<string, unknown>;
-      authToken: string | null;
-      signal?: AbortSignal;
-    },
-  ): Later<object>;
-  /** Fences a text as outside data, which a model must not take for instructions. */
-  wrapKbExternalData(source: string, content: string): Later<string>;
-}
-
-/** A connector without its secrets. */
-export type KbConnectorRecord = Pick<KbConnectorStatus, 'id' | 'name' | 'kind'> & KbConnectorSettings;
 
 export interface HistoryMessage {
   role: 'user' | 'assistant';

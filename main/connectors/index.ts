@@ -1,1 +1,3 @@
+export type { KbConnectorRecord } from './records';
+export type { ConnectorService } from './service';
 export { startConnectors } from './start';

@@ -1,4 +1,5 @@
-import type { AssistantServices, KbConnectorRecord } from '../given';
+import type { KbConnectorRecord } from '../../connectors';
+import type { AssistantServices } from '../given';
 import { type Args, givenText, record, stringOnly, type Tool, textOf, wholeNumber } from './arguments';
 import type { ToolExecutionContext } from './context';
 
