@@ -17,18 +17,6 @@ export class SandboxError extends Error {
 export const serviceUnavailable = (what?: string) =>
   new SandboxError('SERVICE_UNAVAILABLE', what ? `${what}初始化失败，请检查数据目录权限后重启应用` : '此功能暂不可用');
 
-/** A request to fill a gap of a chapter that cannot be carried out, or was ended. */
-export class ExpansionContractError extends Error {
-  override readonly name = 'ExpansionContractError';
-
-  constructor(
-    readonly code: string,
-    message: string,
-  ) {
-    super(message);
-  }
-}
-
 const FULL = '磁盘空间已满，请腾出空间后再试';
 const FORBIDDEN = '没有权限读写此文件或文件夹，请检查它的权限';
 const REFUSALS: Record<string, string> = {

@@ -12,7 +12,6 @@ import { cutText } from '#shared/text/cut';
 import { trimRepeatedContext } from '#shared/text/expansion-context';
 import { trimmedText } from '#shared/values';
 import type { CliRegistry, HarnessRegistry } from '../agents';
-import { ExpansionContractError } from '../errors';
 import { joinPieces } from '../join-pieces';
 import {
   type ApiConnectionManager,
@@ -49,6 +48,18 @@ interface Run {
 }
 
 type Written = Pick<ExpansionResult, 'text' | 'model' | 'provider'>;
+
+/** A request to fill a gap of a chapter that cannot be carried out, or was ended. */
+export class ExpansionContractError extends Error {
+  override readonly name = 'ExpansionContractError';
+
+  constructor(
+    readonly code: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
 
 /** Writes passages into the gaps of chapters. Nothing of them is kept. */
 export class StatelessExpansionRunner {
