@@ -1,4 +1,4 @@
-import type { Environment } from './executables';
+import type { Environment } from '../programs';
 
 /** The keys of providers that only the built-in engine uses, and what the application hands to single tools. */
 const STRIPPED_SECRET_ENV_KEYS: readonly string[] = [

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import type { HarnessInfo, HarnessOverview } from '#shared/records/agents';
 import type { HarnessId } from '#shared/records/settings';
-import { type Environment, locateProgram } from './executables';
+import { type Environment, locateProgram } from '../programs';
 import { type IsolatedOpencode, type IsolatedOpencodeInput, isolateOpencode } from './isolated-opencode';
 import { PRESET_CLIS, type PresetCli } from './presets';
 

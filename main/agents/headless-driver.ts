@@ -2,11 +2,11 @@ import { mergeModelOptions } from '#shared/cli-models';
 import type { CliInstance, CliProbeResult } from '#shared/records/agents';
 import { CLI_DEFAULT_MODEL_ID } from '#shared/records/settings';
 import { trimmedText, withoutUndefined } from '#shared/values';
+import { type CliProcessOptions, streamCliProcess } from '../programs';
 import type { CliDriver, CliExpansionInput, CliExpansionResult, CliTurnInput, CliTurnResult } from './driver';
 import { buildExternalCliEnv } from './environment';
 import { HeadlessOutput } from './headless-output';
 import { askVersion, readyMessage } from './probe';
-import { type CliProcessOptions, streamCliProcess } from './process';
 import { expansionPrompt, formatExternalCliPrompt } from './prompt';
 
 /** Runs the tools that the writer has added and that read a prompt and print an answer. */

@@ -1,7 +1,7 @@
 import { isPlainObject, isText } from '#shared/values';
 import { attempt } from '../attempt';
+import { LineCutter } from '../programs';
 import { AnswerText } from './answer-text';
-import { LineCutter } from './lines';
 
 /**
  * Reads the output of a tool whose format nobody knows. When its first visible character is "{", it consists of JSON

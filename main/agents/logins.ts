@@ -2,7 +2,7 @@ import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
-import { type Environment, homeFolder } from './executables';
+import { type Environment, homeFolder } from '../programs';
 
 export const AGY_AUTH_HINT = '请在终端运行 agy 完成登录后重试';
 export const CLAUDE_AUTH_HINT = '请在终端运行 claude 完成登录后重试';

@@ -1,6 +1,6 @@
 import type { CliInstance } from '#shared/records/agents';
 import type { ToolStep } from '#shared/records/assistant';
-import type { CliProcessOptions } from './process';
+import type { CliProcessOptions } from '../programs';
 
 /** One start of a tool that answers and ends. */
 export interface OneShotRun extends Required<Pick<CliProcessOptions, 'cwd' | 'env' | 'signal' | 'timeoutMs'>> {

@@ -2,7 +2,7 @@ import { mkdirSync, statSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { attempt } from '../attempt';
-import type { Environment } from './executables';
+import type { Environment } from '../programs';
 
 /**
  * Where tools work that are only asked about themselves. Many read settings from their working folder and all above it,

@@ -1,9 +1,8 @@
 import { mergeModelOptions } from '#shared/cli-models';
 import type { CliInstance, CliModelOption, CliProbeResult } from '#shared/records/agents';
 import { withoutUndefined } from '#shared/values';
-import type { Environment } from './executables';
+import { type Environment, streamCliProcess } from '../programs';
 import { probeFolder } from './probe-folder';
-import { streamCliProcess } from './process';
 
 interface CliWithLogin {
   command: string;

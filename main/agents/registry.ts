@@ -3,9 +3,9 @@ import type { CliInstance, CliModelOption, CliProbeResult } from '#shared/record
 import type { CustomCliConfig } from '#shared/records/settings';
 import { withoutUndefined } from '#shared/values';
 import { loadedLater } from '../loaded-later';
+import { type Environment, locateProgram, type NamedProgram } from '../programs';
 import type { AppSettingsStore } from '../settings';
 import type { CliDriver } from './driver';
-import { type Environment, locateProgram, type NamedProgram } from './executables';
 import { CLAUDE_AUTH_HINT, CODEX_AUTH_HINT, hasClaudeAuth, hasCodexAuth } from './logins';
 import { PRESET_CLIS } from './presets';
 

@@ -2,12 +2,12 @@ import { mergeModelOptions } from '#shared/cli-models';
 import type { CliInstance, CliModelOption, CliProbeResult } from '#shared/records/agents';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
+import { streamCliProcess } from '../../programs';
 import type { CliExpansionInput, CliExpansionResult } from '../driver';
 import { buildExternalCliEnv } from '../environment';
 import { AGY_AUTH_HINT } from '../logins';
 import { readyMessage } from '../probe';
 import { probeFolder } from '../probe-folder';
-import { streamCliProcess } from '../process';
 import { AcpGenericDriver } from './driver';
 import { isAcpAuthError } from './error';
 

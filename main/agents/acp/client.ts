@@ -1,9 +1,8 @@
 import { isPlainObject } from '#shared/values';
+import { type Environment, RunningProgram } from '../../programs';
 import { AnswerText } from '../answer-text';
 import type { AcpConnection, AcpPermissionOutcome, AcpPermissionRequest } from '../driver';
 import { buildAcpChildEnv } from '../environment';
-import type { Environment } from '../executables';
-import { RunningProgram } from '../running-program';
 import { AcpClientError } from './error';
 import { AcpJsonRpcTransport, type Message, type RequestOptions } from './transport';
 

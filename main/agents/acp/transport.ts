@@ -1,9 +1,7 @@
 import { isPlainObject } from '#shared/values';
 import { attempt } from '../../attempt';
 import { followUp } from '../../follow-up';
-import { LineCutter } from '../lines';
-import { CANCELLED } from '../process';
-import type { RunningProgram } from '../running-program';
+import { CANCELLED, LineCutter, type RunningProgram } from '../../programs';
 import { AcpClientError } from './error';
 
 export type Message = Record<string, unknown>;

@@ -6,9 +6,9 @@ import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
 import { fetchWithoutRedirect } from '../../fetch';
 import { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from '../../models';
+import { type Environment, homeFolder } from '../../programs';
 import { textWithin } from '../../text-within';
 import { timeLimit } from '../../time-limit';
-import { type Environment, homeFolder } from '../executables';
 
 const CLAUDE_MODELS_TIMEOUT_MS = 6000;
 const MAX_ANSWER_BYTES = 512 * 1024;

@@ -1,9 +1,9 @@
 import type { ToolStep } from '#shared/records/assistant';
+import { streamCliProcess } from '../../programs';
 import { AnswerText } from '../answer-text';
 import type { CliTurnResult } from '../driver';
 import { CLAUDE_AUTH_HINT } from '../logins';
 import { failure, type OneShotRun } from '../one-shot';
-import { streamCliProcess } from '../process';
 import { parseClaudeStreamJsonLine } from './stream-json';
 import { ThoughtStream } from './thoughts';
 

@@ -1,9 +1,9 @@
 import type { CliInstance, CliProbeResult } from '#shared/records/agents';
 import { withoutUndefined } from '#shared/values';
+import type { Environment } from '../../programs';
 import { chosenModel } from '../chosen-model';
 import type { CliDriver, CliExpansionInput, CliExpansionResult, CliTurnInput, CliTurnResult } from '../driver';
 import { buildExternalCliEnv } from '../environment';
-import type { Environment } from '../executables';
 import { CODEX_AUTH_HINT, hasCodexAuth } from '../logins';
 import { commandOf } from '../one-shot';
 import { probeCliWithLogin } from '../probe';

@@ -2,11 +2,9 @@ import { normalizeEffortToken, sortEfforts } from '#shared/reasoning-efforts';
 import type { CliModelOption } from '#shared/records/agents';
 import { isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
 import { attempt } from '../../attempt';
+import { type Environment, LineCutter, RunningProgram } from '../../programs';
 import { timeLimit } from '../../time-limit';
-import type { Environment } from '../executables';
-import { LineCutter } from '../lines';
 import { probeFolder } from '../probe-folder';
-import { RunningProgram } from '../running-program';
 
 const CODEX_APP_SERVER_PROBE_TIMEOUT_MS = 8000;
 const MAX_PROBE_STDOUT_BYTES = 2 * 1024 * 1024;

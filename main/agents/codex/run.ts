@@ -1,8 +1,8 @@
+import { streamCliProcess } from '../../programs';
 import { AnswerText } from '../answer-text';
 import type { CliTurnResult } from '../driver';
 import { CODEX_AUTH_HINT } from '../logins';
 import { failure, type OneShotRun } from '../one-shot';
-import { streamCliProcess } from '../process';
 import { parseCodexJsonlLine } from './json-lines';
 
 const failed = (said: string) => failure(said, /unauthorized|authentication|401|login/i, CODEX_AUTH_HINT);

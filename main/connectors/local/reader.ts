@@ -1,4 +1,4 @@
-import { callProcess } from '../../agents';
+import { callProcess } from '../../programs';
 import type { Remote } from '../../remote';
 import type { LocalReads } from './local-reader.worker';
 

@@ -1,8 +1,8 @@
 import type { KbConnectorTool } from '#shared/records/connectors';
 import { cutText } from '#shared/text/cut';
 import { isPlainObject } from '#shared/values';
-import { LineCutter } from '../../agents';
 import { attempt } from '../../attempt';
+import { LineCutter } from '../../programs';
 import {
   type Access,
   EXTERNAL_KB_MAX_RESPONSE_BYTES,

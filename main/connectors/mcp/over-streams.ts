@@ -3,9 +3,9 @@ import { resolve } from 'node:path';
 import type { KbConnectorTool } from '#shared/records/connectors';
 import { keepEnd } from '#shared/text/cut';
 import { isPlainObject } from '#shared/values';
-import { type Environment, LineCutter, RunningProgram, resolveCommandBinary } from '../../agents';
 import { attempt } from '../../attempt';
 import { statIfThere } from '../../files';
+import { type Environment, LineCutter, RunningProgram, resolveCommandBinary } from '../../programs';
 import { EXTERNAL_KB_MAX_RESPONSE_BYTES, EXTERNAL_KB_TIMEOUT_MS } from '../http-exchange';
 import type { KbConnectorRecord } from '../records';
 import {

@@ -26,7 +26,7 @@ export class ExternalReferences {
 
   async #ask(name: Asked | 'check', args: unknown[]): Promise<unknown> {
     if (this.#failure) throw this.#failure;
-    const { callProcess } = await import('../../agents');
+    const { callProcess } = await import('../../programs');
     const options = { source: '外部参考库', limitMs: this.limitMs };
     try {
       return await callProcess('external-reference', { name, args: [this.path, ...args] }, options);
