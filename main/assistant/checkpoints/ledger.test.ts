@@ -6,6 +6,7 @@ import type { CanvasPage } from '#shared/records/board';
 import type { RenamePair } from '#shared/records/workspace';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import { VaultBookAdapter } from '../../book';
+import type { WriteSnapshot } from '../../files';
 import { CheckpointLedger, type LedgerOptions } from './ledger';
 import { moveCheckpointLedger, renameInClosedLedger } from './move';
 
@@ -112,6 +113,27 @@ describe('undo', () => {
     const last = addPage('支线');
     adapter.patchBoard([{ op: 'deletePage', id: '支线' }]);
     expect(() => ledger.undoCheckpoint(last, false, adapter)).toThrow('手动修改或删除');
+  });
+
+  test('gives single cards back, and leaves alone what the writer has done to the others', () => {
+    const ledger = open();
+    const record = (write: WriteSnapshot) => ledger.recordCheckpoint(write, '').fileChange.changeId;
+    const titles = () => Object.fromEntries(adapter.readCards().cards.map(({ id, title }) => [id, title]));
+    const made = record(adapter.upsertCard({ id: 'a', title: '助手的卡' }));
+    for (const id of ['b', 'c']) adapter.upsertCard({ id, title: '作者的卡' });
+    record(adapter.upsertCard({ id: 'b', title: '助手改过' }));
+    const deleted = record(adapter.deleteCard('c'));
+    adapter.upsertCard({ id: 'd', title: '作者的新卡' });
+
+    ledger.undoCheckpoint(deleted, false, adapter);
+    expect(titles()).toEqual({ a: '助手的卡', b: '助手改过', c: '作者的卡', d: '作者的新卡' });
+    ledger.undoCheckpoint(made, true, adapter);
+    expect(titles()).toEqual({ b: '作者的卡', c: '作者的卡', d: '作者的新卡' });
+
+    const last = record(adapter.upsertCard({ id: 'd', title: '助手改过' }));
+    adapter.upsertCard({ id: 'd', title: '作者又改过' });
+    expect(() => ledger.undoCheckpoint(last, false, adapter)).toThrow('手动修改或删除');
+    expect(titles()).toMatchObject({ d: '作者又改过' });
   });
 });
 

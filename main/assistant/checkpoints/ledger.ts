@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import type { BookCard, CardCollection } from '#shared/records/cards';
 import type { RenamePair } from '#shared/records/workspace';
 import { attempt } from '../../attempt';
-import { BOARD_REL_PATH, type DocumentBefore, type VaultBookAdapter } from '../../book';
+import { BOARD_REL_PATH, CARDS_REL_PATH, type DocumentBefore, type VaultBookAdapter } from '../../book';
 import { SandboxError } from '../../errors';
 import { keepBadCopy, type WriteSnapshot } from '../../files';
 import { followUp } from '../../follow-up';
@@ -118,18 +119,15 @@ export class CheckpointLedger {
     if (allowManuscriptWrite && !chosen.every((record) => isOwnRecord(record, adapter.bookRoot))) {
       throw new SandboxError('UNTRUSTED_CHECKPOINT', '检测到来源不可信或归属不匹配的正文修改记录，已中止自动撤回');
     }
-    const before = planCheckpointUndo(
-      chosen,
-      adapter.readCurrentFileForConflictCheck(relPath, { allowManuscriptWrite }),
-    );
-    adapter.restoreSnapshot(before, { allowManuscriptWrite });
+    const now = adapter.readCurrentFileForConflictCheck(relPath, { allowManuscriptWrite });
+    adapter.restoreSnapshot(planCheckpointUndo(chosen, now), { allowManuscriptWrite });
 
     const undoneIds = chosen.map((record) => record.changeId);
     try {
       this.#save(this.#records.map((record) => (chosen.includes(record) ? { ...record, undone: true } : record)));
     } catch (error) {
       // A file that is not as its last record says could never be taken back again.
-      const after = { relPath, existedBefore: true, beforeContent: chosen[0]!.afterContent };
+      const after = { relPath, existedBefore: true, beforeContent: now.content! };
       followUp('putting back what could not be undone', () => adapter.restoreSnapshot(after, { allowManuscriptWrite }));
       throw error;
     }
@@ -166,23 +164,32 @@ export class CheckpointLedger {
 }
 
 /**
- * What the file looked like before the oldest of these writes, which are given newest first. Throws when they don't
- * follow from each other, or when the file no longer has the text of the newest.
+ * What the file looks like without these writes, which are given newest first. Throws when they don't follow from each
+ * other, or when somebody has changed since what the newest has written.
  */
 function planCheckpointUndo(chosen: readonly CheckpointRecord[], now: { content: string | null }): DocumentBefore {
-  const [newest, oldest] = [chosen[0]!, chosen.at(-1)!];
-  const { relPath } = newest;
-  for (const [i, later] of chosen.slice(0, -1).entries()) {
-    if (later.existedBefore && isSameContent(relPath, later.beforeContent, chosen[i + 1]!.afterContent)) continue;
-    throw new SandboxError('CHECKPOINT_CONFLICT', `文件 ${relPath} 的历史快照链不连续，已中止撤回以保护当前内容`);
+  const { relPath } = chosen[0]!;
+  let { content } = now;
+  for (const record of chosen) {
+    const before = content === null ? undefined : textWithout(record, content);
+    if (before === undefined) {
+      throw new SandboxError(
+        'CHECKPOINT_CONFLICT',
+        record === chosen[0]
+          ? `文件 ${relPath} 在 AI 修改后已被手动修改或删除，已中止撤回以保护后续手写内容`
+          : `文件 ${relPath} 的历史快照链不连续，已中止撤回以保护当前内容`,
+      );
+    }
+    content = before;
   }
-  if (now.content === null || !isSameContent(relPath, now.content, newest.afterContent)) {
-    throw new SandboxError(
-      'CHECKPOINT_CONFLICT',
-      `文件 ${relPath} 在 AI 修改后已被手动修改或删除，已中止撤回以保护后续手写内容`,
-    );
-  }
-  return { relPath, existedBefore: oldest.existedBefore, beforeContent: oldest.beforeContent };
+  return { relPath, existedBefore: content !== null, beforeContent: content ?? '' };
+}
+
+/** Null when there was no file before the write, undefined when the write can't be taken out of this text. */
+function textWithout(write: CheckpointRecord, now: string): string | null | undefined {
+  const { relPath, existedBefore, beforeContent, afterContent } = write;
+  if (isSameContent(relPath, now, afterContent)) return existedBefore ? beforeContent : null;
+  return relPath === CARDS_REL_PATH ? attempt(() => cardsWithout(write, now)) : undefined;
 }
 
 /** The board also stores which of its pages is shown, and so changes when the writer only looks at it. */
@@ -191,3 +198,17 @@ function isSameContent(relPath: string, a: string, b: string): boolean {
   const contentOf = (text: string) => JSON.stringify({ ...JSON.parse(text), activePageId: '', updatedAt: '' });
   return attempt(() => contentOf(a) === contentOf(b)) ?? false;
 }
+
+/** All cards of a book are one file. Those that the write has left alone stay as they are now. */
+function cardsWithout({ existedBefore, beforeContent, afterContent }: CheckpointRecord, now: string) {
+  const box: CardCollection = JSON.parse(now);
+  const before: BookCard[] = existedBefore ? JSON.parse(beforeContent).cards : [];
+  const [old, written, current] = [textsById(before), textsById(JSON.parse(afterContent).cards), textsById(box.cards)];
+  const changed = new Set([...old.keys(), ...written.keys()].filter((id) => old.get(id) !== written.get(id)));
+  if ([...changed].some((id) => current.get(id) !== written.get(id))) return undefined;
+  const cards = box.cards.filter(({ id }) => !changed.has(id));
+  for (const [place, card] of before.entries()) if (changed.has(card.id)) cards.splice(place, 0, card);
+  return JSON.stringify({ ...box, cards });
+}
+
+const textsById = (cards: readonly BookCard[]) => new Map(cards.map((card) => [card.id, JSON.stringify(card)]));
