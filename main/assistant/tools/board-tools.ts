@@ -5,17 +5,22 @@ import { splitPath } from '#shared/document-file';
 import type { BoardDocument, BoardPatchOp } from '#shared/records/board';
 import type { BookCard, CardInput } from '#shared/records/cards';
 import { attempt } from '../../attempt';
-import type { VaultBookAdapter } from '../../book';
+import { BOARD_REL_PATH, type VaultBookAdapter } from '../../book';
 import { messageOf } from '../../errors';
 import { isStrictlyInside, realPath } from '../../files';
 import { type Args, clamped, givenText, required, stringOnly, type Tool, textList, trimmed } from './arguments';
 import { changesBook, inBook } from './book-tools';
-import { finishBookWrite } from './writes';
+import { assertStillAsRead, finishBookWrite, noteRead } from './writes';
 
 /** The story board and the card box. */
 export const BOARD_TOOLS: Record<string, Tool> = {
-  board_read: inBook(({ adapter }) => adapter.readBoard()),
+  board_read: inBook((ctx) => {
+    const board = ctx.adapter.readBoard();
+    noteRead(ctx, BOARD_REL_PATH);
+    return board;
+  }),
   board_write: changesBook((ctx, { board, summary }) => {
+    assertStillAsRead(ctx, BOARD_REL_PATH);
     const snapshot = ctx.adapter.writeBoard(board);
     const warnings = collectBoardLinkedWarnings(ctx.adapter, ctx.adapter.readBoard());
     return finishBookWrite(ctx, snapshot, summary, '更新故事看板配置', { warnings });

@@ -1,11 +1,8 @@
 import { AGENTS_FILENAME } from '#shared/book-folder';
-import type { VaultBookAdapter } from '../../book';
 import { type Args, contentOf, givenText, required, type Tool, textOf, trimmed } from './arguments';
 import type { ToolExecutionContext } from './context';
 import { listFilesForModel } from './file-list';
-import { assertStillAsRead, assertTurnGoesOn, finishBookWrite, guardedWrite } from './writes';
-
-type InBook = ToolExecutionContext & { adapter: VaultBookAdapter };
+import { assertStillAsRead, assertTurnGoesOn, finishBookWrite, guardedWrite, type InBook, noteRead } from './writes';
 
 /** A tool that works on the book; without one it fails. */
 export const inBook =
@@ -39,7 +36,7 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
       ctx.adapter.writeMaterialFile(path, content, {
         ...options,
         onBeforeWrite(change) {
-          assertStillAsRead(ctx, change);
+          assertStillAsRead(ctx, change.relPath, change.beforeContent);
           options.onBeforeWrite?.(change);
         },
       }),
@@ -59,7 +56,10 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
     return readSkillFile(id, givenText(filePath));
   },
 
-  memory_read: inBook(({ adapter }) => adapter.readMemory()),
+  memory_read: inBook((ctx) => {
+    noteRead(ctx, AGENTS_FILENAME);
+    return ctx.adapter.readMemory();
+  }),
   memory_write(ctx, args) {
     const text = contentOf(args, 'text');
     if (!text.trim()) throw new Error('AGENTS.md 记忆内容不能为空');
@@ -76,6 +76,7 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
 };
 
 const writeMemory = changesBook((ctx, { text, summary }) => {
+  assertStillAsRead(ctx, AGENTS_FILENAME);
   const snapshot = ctx.adapter.writeMaterialFile(AGENTS_FILENAME, textOf(text));
   return finishBookWrite(ctx, snapshot, summary, '更新 AGENTS.md 长期记忆', {});
 });

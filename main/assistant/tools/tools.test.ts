@@ -1,7 +1,9 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
+import { createEmptyBoard } from '#shared/board/document';
 import type { KbCitation } from '#shared/records/assistant';
+import type { BoardDocument } from '#shared/records/board';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import { VaultBookAdapter } from '../../book';
 import { executeBookMcpTool, type ToolExecutionContext } from '.';
@@ -37,6 +39,11 @@ const text = (relPath: string) => readFileSync(path(relPath), 'utf8');
 function write(relPath: string, content: string): void {
   mkdirSync(dirname(path(relPath)), { recursive: true });
   writeFileSync(path(relPath), content);
+}
+
+function boardNamed(name: string): BoardDocument {
+  const board = createEmptyBoard();
+  return { ...board, pages: board.pages.map((page) => ({ ...page, name })) };
 }
 
 describe('a chapter', () => {
@@ -101,6 +108,24 @@ describe('a write', () => {
     write('人物/a.md', '旧');
     await expect(run(name, args)).rejects.toMatchObject({ code: 'INVALID_CONTENT' });
     expect([told, text('人物/a.md')]).toEqual([[], '旧']);
+  });
+
+  test.each([
+    ['memory_read', 'memory_write', 'AGENTS.md', (text: string) => ({ text })],
+    ['board_read', 'board_write', '.quilvane/board.json', (name: string) => ({ board: boardNamed(name) })],
+  ])('of everything that %s shows is refused once the writer has changed that', async (read, writeAll, file, args) => {
+    const textsRead = new Map();
+    const write = (name: string) => run(writeAll, args(name), { textsRead });
+    await run(read, {}, { textsRead });
+    await write('助手');
+    const known = text(file);
+    await write('助手又写');
+    writeFileSync(path(file), known);
+    await expect(write('助手再写')).rejects.toMatchObject({ code: 'CHANGED_SINCE_READ' });
+    expect(text(file)).toBe(known);
+    await run(read, {}, { textsRead });
+    await write('助手再写');
+    expect(text(file)).toContain('助手再写');
   });
 
   test('that fails after it was announced withdraws that', async () => {

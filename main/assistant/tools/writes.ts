@@ -1,6 +1,6 @@
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import { splitPath } from '#shared/document-file';
-import type { WriteOptions } from '../../book';
+import type { VaultBookAdapter, WriteOptions } from '../../book';
 import { SandboxError } from '../../errors';
 import type { WriteSnapshot } from '../../files';
 import { followUp } from '../../follow-up';
@@ -48,8 +48,7 @@ export function guardedWrite(
   };
   try {
     const snapshot = write({ allowManuscriptWrite, onBeforeWrite });
-    const { relPath, existedBefore, beforeContent, afterContent } = snapshot;
-    if ((ctx.textsRead?.get(relPath) ?? beforeContent) === beforeContent) ctx.textsRead?.set(relPath, afterContent);
+    const { existedBefore } = snapshot;
     return finishBookWrite(ctx, snapshot, summary, defaultSummary(snapshot, verb), { existedBefore }, stagedId);
   } catch (error) {
     const staged = stagedId;
@@ -58,9 +57,17 @@ export function guardedWrite(
   }
 }
 
-/** The writer may have gone on with a document since the model read it, and would lose that if all of it was replaced. */
-export function assertStillAsRead({ textsRead }: ToolExecutionContext, { relPath, beforeContent }: BeforeWriteInfo) {
-  if ((textsRead?.get(relPath) ?? beforeContent) === beforeContent) return;
+export type InBook = ToolExecutionContext & { adapter: VaultBookAdapter };
+
+const textNow = ({ adapter }: InBook, relPath: string) =>
+  adapter.readCurrentFileForConflictCheck(relPath).content ?? '';
+
+/** For files that the model reads by a tool of their own. */
+export const noteRead = (ctx: InBook, relPath: string) => ctx.textsRead?.set(relPath, textNow(ctx, relPath));
+
+/** The writer may have gone on with a file since the model read it, and would lose that if all of it was replaced. */
+export function assertStillAsRead(ctx: InBook, relPath: string, now = textNow(ctx, relPath)): void {
+  if ((ctx.textsRead?.get(relPath) ?? now) === now) return;
   throw new SandboxError(
     'CHANGED_SINCE_READ',
     `${relPath} 在读取之后又有改动，没有写入。请重新读取，保留作者新写的内容后再修改`,
@@ -82,6 +89,9 @@ export function finishBookWrite<Extra extends object>(
   extra: Extra,
   stagedId?: string,
 ): BookWriteResult & Extra {
+  const { relPath, beforeContent, addedLines, removedLines } = snapshot;
+  const known = ctx.textsRead?.get(relPath) ?? beforeContent;
+  if (known === beforeContent) ctx.textsRead?.set(relPath, snapshot.afterContent);
   let recorded: Pick<BookWriteResult, 'changeId' | 'checkpointCommitFailed' | 'warning'> = {};
   try {
     const change = ctx.onWriteSnapshot?.(snapshot, trimmed(summary) || fallbackSummary, stagedId);
@@ -94,7 +104,6 @@ export function finishBookWrite<Extra extends object>(
       warning: '文件已写入且写前快照与暂存撤回记录已保留，但最终账本确认写入失败，重启后将自动对账。',
     };
   }
-  const { relPath, addedLines, removedLines } = snapshot;
   return { ok: true, ...recorded, relPath, addedLines, removedLines, ...extra };
 }
 
