@@ -84,6 +84,11 @@ test('the text arrives piece by piece at the window that asked, and ends trimmed
   });
 });
 
+test('a slow model may take its time while it thinks or writes', async () => {
+  server.script.push({ thinking: ['让', '我', '想'], text: ['大', '雨'], delay: 600 });
+  expect(await generate(board)).toMatchObject({ ok: true, data: { text: '大雨' } });
+});
+
 test('a tool that writes without pause is told in few events', async () => {
   ground.settings.setChannelTarget('expansion', { kind: 'external-cli', cliInstanceId: 'claude', modelId: 'm' });
   runExpansion.mockImplementationOnce(async ({ onChunk }) => {

@@ -22,7 +22,6 @@ import {
   isValidEndpointBaseUrl,
 } from '../models';
 import type { AppSettingsStore } from '../settings';
-import { timeLimit } from '../time-limit';
 import { buildExpansionPayload, EXPANSION_SYSTEM_PROMPT, type ExpansionPayload } from './payload';
 
 export interface ExpansionServices {
@@ -35,7 +34,10 @@ export interface ExpansionServices {
   timeoutMs?: number;
 }
 
-const TIMEOUT_MS = 90_000;
+/** How long (ms) nothing may come. A model on the writer's own computer may take minutes for a passage. */
+const SILENCE_MS = 90_000;
+/** How long a passage may take in all, as for programs of agent tools. */
+const MAX_MS = 900_000;
 /** Thoughts count as output, so a model that thinks needs more room. */
 const MIN_THINKING_TOKENS = 4096;
 
@@ -44,6 +46,7 @@ interface Run {
   payload: ExpansionPayload;
   /** Aborts when the writer stops, and when the time is over. */
   signal: AbortSignal;
+  /** An empty text says that the model is still at work. */
   write(text: string): void;
 }
 
@@ -80,15 +83,19 @@ export class StatelessExpansionRunner {
     const stylePrompt = style && cutText(style.trim(), MAX_STYLE_PROMPT_CHARS);
     const payload = buildExpansionPayload({ ...request, stylePrompt });
     const { requestId } = request;
-    const timeout = timeLimit(this.services.timeoutMs ?? TIMEOUT_MS);
+    const late = new AbortController();
+    const silence = setTimeout(() => late.abort(), this.services.timeoutMs ?? SILENCE_MS).unref();
+    const end = setTimeout(() => late.abort(), MAX_MS).unref();
     let accumulated = '';
     const pieces = joinPieces((chunk) => {
       if (!run.signal.aborted) onChunk({ requestId, chunk, accumulated });
     });
     const run: Run = {
       payload,
-      signal: AbortSignal.any([stopped, timeout]),
+      signal: AbortSignal.any([stopped, late.signal]),
       write(chunk) {
+        silence.refresh();
+        if (!chunk) return;
         accumulated += chunk;
         pieces.add(chunk, accumulated.length);
       },
@@ -100,10 +107,12 @@ export class StatelessExpansionRunner {
       run.signal.throwIfAborted();
     } catch (error) {
       if (stopped.aborted) throw cancelled();
-      if (!timeout.aborted) throw error;
+      if (!late.signal.aborted) throw error;
       const message = isCli ? '外部 CLI 扩写请求超时，请重试。' : '扩写请求超时，请检查网络后重试。';
       throw new ExpansionContractError('EXPAND_TIMEOUT', message);
     } finally {
+      clearTimeout(silence);
+      clearTimeout(end);
       pieces.flush();
     }
     // A chapter with a NUL in it could not be saved.
@@ -140,6 +149,7 @@ export class StatelessExpansionRunner {
             : Math.max(payload.maxOutputTokens, MIN_THINKING_TOKENS),
         signal,
         onText: write,
+        onThought: () => write(''),
       });
     } catch (error) {
       throw mapEngineExpansionError((error as Error).message, name);

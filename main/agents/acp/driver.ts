@@ -25,7 +25,6 @@ import { type AcpSession, applyAcpModelAndEffort, extractAcpSessionMetadata, for
 
 const PROBE_TIMEOUT = 12_000;
 const TURN_TIMEOUT = 600_000;
-const EXPANSION_TIMEOUT = 90_000;
 
 /** An agent that a caller keeps between its turns. */
 interface KeptSession extends AcpSession {
@@ -123,7 +122,7 @@ export class AcpGenericDriver implements CliDriver {
       const { configOptions } = extractAcpSessionMetadata(raw);
       const model = await applyAcpModelAndEffort({ client, sessionId, configOptions }, input);
       const prompt = expansionPrompt(input, input.systemPrompt);
-      const { text } = await client.prompt(sessionId, prompt, { signal, timeoutMs: EXPANSION_TIMEOUT });
+      const { text } = await client.prompt(sessionId, prompt, { signal, timeoutMs: TURN_TIMEOUT });
       return withoutUndefined({ text: text.trim(), model, provider: instance.id });
     } catch (error) {
       throw this.#explained(client, instance, error);

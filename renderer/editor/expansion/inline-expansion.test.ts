@@ -99,6 +99,16 @@ test('versions and the changes made in them are kept, also when a later attempt 
   expect(preview()).toMatchObject({ status: 'ready', draftText: '一改。' });
 });
 
+test('what had come of a passage before it broke off can be kept', async () => {
+  await trigger();
+  const { requestId } = asked();
+  expansion.receive({ requestId, chunk: '刀光', accumulated: '刀光' });
+  await bridge.refuse('expansion:generate', '回复在写完前中断了');
+  expect(session()).toMatchObject({ status: 'ready', draftText: '刀光', error: { message: '回复在写完前中断了' } });
+  expansion.commit();
+  expect(text()).toBe('雨下了一夜。刀光天亮了。');
+});
+
 test('a first attempt that fails leaves the text as it was, and can be repeated while the prompt is there', async () => {
   await trigger();
   await bridge.refuse('expansion:generate', '网络不可用');

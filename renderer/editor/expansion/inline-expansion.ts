@@ -177,20 +177,22 @@ export class InlineExpansion implements InlinePreviewCallbacks {
 
     const current = this.#state.session;
     if (current?.requestId !== requestId) return;
-    if (!outcome.ok) {
-      this.#change({ requestId: undefined });
-      if (outcome.code === 'CANCELLED') return;
-      const error = { message: outcome.error, code: outcome.code };
-      if (this.#showPreviousDraft(view, { error })) return;
-      this.#change({ target: currentTarget(view, current), status: 'error', error });
-      dispatchInlinePreviewEffect(view, null);
-      // Escape closes the message, so the Tab key alone finds the buttons that help.
-      view.setTabFocusMode(FAILURE_PAUSE_MS);
-    } else {
-      const versions = [...current.versions, outcome.data];
-      this.#change({ requestId: undefined, versions });
-      this.#showVersion(view, versions.length - 1);
+    this.#change({ requestId: undefined });
+    if (outcome.ok) return this.#addVersion(view, outcome.data);
+    if (outcome.code === 'CANCELLED') return;
+    const error = { message: outcome.error, code: outcome.code };
+    const arrived = this.#arrived?.requestId === requestId ? this.#arrived.accumulated.trim() : '';
+    if (arrived && outcome.code !== 'EXPAND_EMPTY_RESPONSE') {
+      // It broke off, but the writer has read it and may want it.
+      this.#addVersion(view, arrived);
+      this.#change({ error });
+      return;
     }
+    if (this.#showPreviousDraft(view, { error })) return;
+    this.#change({ target: currentTarget(view, current), status: 'error', error });
+    dispatchInlinePreviewEffect(view, null);
+    // Escape closes the message, so the Tab key alone finds the buttons that help.
+    view.setTabFocusMode(FAILURE_PAUSE_MS);
   }
 
   /** To be called for each piece of text that arrives, whoever asked for it. */
@@ -351,6 +353,12 @@ export class InlineExpansion implements InlinePreviewCallbacks {
     const { from, to, originalSlice } = currentTarget(view, session);
     const promptPreview = extractPromptPreview(originalSlice, promptOverride);
     dispatchInlinePreviewEffect(view, { from, to, originalSlice, status, draftText, promptPreview }, { reveal });
+  }
+
+  #addVersion(view: EditorView, text: string): void {
+    const versions = [...this.#state.session!.versions, text];
+    this.#change({ versions });
+    this.#showVersion(view, versions.length - 1);
   }
 
   #showVersion(view: EditorView, versionIdx: number): void {
