@@ -138,15 +138,16 @@ test('an input method chooses its words in the question, and a file and a comman
   expect(await field().inputValue()).toBe('温');
   const asked = model.chats.length;
 
-  await page.keyboard.type('伯见过 @');
+  await page.keyboard.type('伯见过@');
   await page.getByRole('listbox', { name: '引用本书文件' }).waitFor();
   await shot('mention');
   await page.keyboard.type('温');
   await page.keyboard.press('Tab');
   await page.keyboard.type('吗');
-  expect(await field().inputValue()).toBe('温伯见过 @人物/温伯.md 吗');
+  expect(await field().inputValue()).toBe('温伯见过@人物/温伯.md 吗');
   expect(model.chats).toHaveLength(asked);
-  await page.keyboard.press('Enter');
+  for (const panel of ['参考书架与本地资料检索', 'AI 创作助手']) await page.getByTitle(panel, { exact: true }).click();
+  await field().press('Enter');
   await expect.poll(() => JSON.stringify(model.chats.at(-1)!.body)).toContain('守灯塔的老人');
   await page.getByText('@人物/温伯.md', { exact: true }).waitFor();
   await button('发送消息').waitFor();

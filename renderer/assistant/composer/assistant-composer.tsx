@@ -14,16 +14,14 @@ import { ComposerTargetControlsBar } from './target-bar';
  */
 export function AssistantComposer({ field }: { field: RefObject<HTMLTextAreaElement | null> }) {
   const [includeActiveDoc, setIncludeActiveDoc] = useState(true);
-  /** The files that were picked for the message, as paths from the book's root. */
-  const mentions = useRef<string[]>([]);
   /** Resolves when an input method has chosen the word that it began last. */
   const composition = useRef<Promise<unknown>>(null);
   const book = useWorkspaceStore(activeBook);
 
-  const submit = useCallback(async () => {
-    const untilComposed = () => composition.current;
-    if (await submitDraft({ mentions: mentions.current, includeActiveDoc, untilComposed })) mentions.current = [];
-  }, [includeActiveDoc]);
+  const submit = useCallback(
+    () => void submitDraft({ includeActiveDoc, untilComposed: () => composition.current }),
+    [includeActiveDoc],
+  );
 
   return (
     <>
@@ -41,14 +39,7 @@ export function AssistantComposer({ field }: { field: RefObject<HTMLTextAreaElem
         <ComposerContextRow key={book?.bookRoot} book={book} />
         <AttachmentChips includeActiveDoc={includeActiveDoc} onIncludeActiveDoc={setIncludeActiveDoc} />
         <QuickActions onApplied={() => field.current?.focus()} />
-        <MessageField
-          ref={field}
-          book={book}
-          onMention={(path) => {
-            if (!mentions.current.includes(path)) mentions.current.push(path);
-          }}
-          onSubmit={submit}
-        />
+        <MessageField ref={field} book={book} onSubmit={submit} />
         <ComposerTargetControlsBar onSubmit={submit} />
       </section>
     </>

@@ -18,13 +18,11 @@ import {
 interface MessageFieldProps {
   ref: RefObject<HTMLTextAreaElement | null>;
   book: WorkspaceBook | null;
-  /** Is called with the path of each file that is picked. */
-  onMention(relPath: string): void;
   onSubmit(): void;
 }
 
 /** The message, with a popup of commands behind "/" and of the book's files behind "@". */
-export function MessageField({ ref, book, onMention, onSubmit }: MessageFieldProps) {
+export function MessageField({ ref, book, onSubmit }: MessageFieldProps) {
   const draft = useAssistantDraftStore((state) => state.draftPrompt);
   const [trigger, setTrigger] = useState<Trigger | null>(null);
   const [highlighted, setHighlighted] = useState(0);
@@ -48,7 +46,7 @@ export function MessageField({ ref, book, onMention, onSubmit }: MessageFieldPro
     if (start >= 0) {
       field.setSelectionRange(start, relPath ? caret : draft.length);
       document.execCommand('insertText', false, text);
-      if (relPath) onMention(relPath);
+      if (relPath) useAssistantDraftStore.getState().addMention(relPath);
     }
     setTrigger(null);
   }

@@ -10,7 +10,9 @@ test.each([
   ['@', { kind: 'mention', query: '' }],
   ['看看 @温', { kind: 'mention', query: '温' }],
   ['看看\n@人物/温', { kind: 'mention', query: '人物/温' }],
-  ['a@b', null],
+  ['看看@温', { kind: 'mention', query: '温' }],
+  ['他说：“@温', { kind: 'mention', query: '温' }],
+  ['信箱是a@b', null],
   ['@温 ', null],
   ['@温@', null],
 ])('%j before the caret opens %j', (text, trigger) => {

@@ -35,8 +35,11 @@ export function triggerAt(text: string, caret: number): Trigger | null {
   const start = before.trimStart();
   if (start.startsWith('/') && !/[ \n]/.test(start)) return { kind: 'slash', query: start };
   const named = MENTION.exec(before);
-  return named && /^\s?$/.test(before.charAt(named.index - 1)) ? { kind: 'mention', query: named[1]! } : null;
+  return named && MAY_STAND_BEFORE.test(before.slice(0, named.index)) ? { kind: 'mention', query: named[1]! } : null;
 }
+
+/** Chinese is written without blanks. Behind a Latin letter the "@" belongs to an address. */
+const MAY_STAND_BEFORE = /(?:^|\s)(?:[^\s@]*[\p{Script=Han}‘’“”\u2014-\u2026\u3001-\u303f\uff01-\uff60])?$/u;
 
 /** An "@" and what was typed of a name behind it. */
 const MENTION = /@([^\s@]*)$/;

@@ -35,7 +35,7 @@ const runtime = (messages: Partial<AssistantMessage>[] = [], fields: object = {}
 
 const workspace = useWorkspaceStore.getState;
 const draft = useAssistantDraftStore.getState;
-const options = { mentions: ['人物/温伯.md', '人物/阿葵.md'], includeActiveDoc: true };
+const options = { includeActiveDoc: true };
 /** What was saved, in this order. */
 let saved: string[];
 let bridge: HeldBridge;
@@ -60,6 +60,7 @@ beforeEach(() => {
   useAssistantStore.getState().initSubscription();
   useAssistantDraftStore.setState(useAssistantDraftStore.getInitialState(), true);
   draft().setDraftPrompt(' 问 @人物/温伯.md ');
+  for (const path of ['人物/温伯.md', '人物/阿葵.md']) draft().addMention(path);
 });
 
 test('the question leaves the draft when the conversation shows it, long before it is answered', async () => {
@@ -82,7 +83,7 @@ test('the question leaves the draft when the conversation shows it, long before 
     state: runtime([asked], { busy: true }),
   });
   expect(await submitted).toBe(true);
-  expect(draft().draftPrompt).toBe('再问');
+  expect(draft()).toMatchObject({ draftPrompt: '再问', mentions: [] });
 });
 
 test('a refused question stays in the draft', async () => {
@@ -96,7 +97,7 @@ test('a refused question stays in the draft', async () => {
 
 test('when chapters may be written, everything of the book is saved first', async () => {
   useAssistantStore.setState({ runtime: runtime([], { manuscriptEditPermission: { enabled: true } }) });
-  void submitDraft({ mentions: [], includeActiveDoc: false });
+  void submitDraft({ includeActiveDoc: false });
   await vi.waitFor(() => expect(bridge.count('assistant:send')).toBe(1));
   expect(saved.toSorted()).toEqual(
     Object.keys(workspace().openFiles)

@@ -6,8 +6,6 @@ import { buildActiveDocumentPayload } from './active-document';
 import { flushPendingDocsBeforeAssistantSend } from './flush-documents';
 
 interface SubmitOptions {
-  /** The files that were picked for this message, as paths from the book's root. */
-  mentions: readonly string[];
   includeActiveDoc: boolean;
   /** Resolves when an input method has chosen its word. A field that changes before breaks it off. */
   untilComposed?(): Promise<unknown> | null;
@@ -19,8 +17,8 @@ let isSubmitting = false;
  * Sends the draft. It leaves the composer as soon as the conversation shows it, so that the next question can be typed
  * while the answer is written. Resolves then, to true; to false when nothing was sent and the draft has stayed.
  */
-export async function submitDraft({ mentions, includeActiveDoc, untilComposed }: SubmitOptions): Promise<boolean> {
-  const { draftPrompt, attachments } = useAssistantDraftStore.getState();
+export async function submitDraft({ includeActiveDoc, untilComposed }: SubmitOptions): Promise<boolean> {
+  const { draftPrompt, mentions, attachments } = useAssistantDraftStore.getState();
   const { runtime, send } = useAssistantStore.getState();
   const text = draftPrompt.trim();
   if (!text || runtime?.busy || isSubmitting) return false;
