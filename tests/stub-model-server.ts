@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 export interface StubReply {
   thinking?: string | string[];
   text?: string | string[];
-  toolCalls?: { name: string; args?: unknown }[];
+  toolCalls?: { name: string; args?: unknown; id?: string }[];
   /** The model ended because its answer became too long. */
   tooLong?: boolean;
   /** Milliseconds before each piece. */
@@ -155,8 +155,8 @@ const openai = {
 };
 
 const toolCallsOf = ({ toolCalls = [] }: StubReply) =>
-  toolCalls.map(({ name, args = {} }) => ({
-    id: newId(),
+  toolCalls.map(({ name, args = {}, id = newId() }) => ({
+    id,
     type: 'function',
     function: { name, arguments: typeof args === 'string' ? args : JSON.stringify(args) },
   }));
@@ -180,9 +180,9 @@ const anthropic = {
       blocks.push([{ type: 'thinking', thinking: '', signature: '' }, [...thinking, signature]]);
     }
     if (text.length > 0) blocks.push([{ type: 'text', text: '' }, text]);
-    for (const { name, args = {} } of reply.toolCalls ?? []) {
+    for (const { name, args = {}, id = newId() } of reply.toolCalls ?? []) {
       const partial_json = typeof args === 'string' ? args : JSON.stringify(args);
-      blocks.push([{ type: 'tool_use', id: newId(), name, input: {} }, [{ type: 'input_json_delta', partial_json }]]);
+      blocks.push([{ type: 'tool_use', id, name, input: {} }, [{ type: 'input_json_delta', partial_json }]]);
     }
     const message = { ...envelope, content: [], stop_reason: null };
     return {
@@ -200,7 +200,12 @@ const anthropic = {
     ...envelope,
     content: [
       { type: 'text', text: piecesOf(reply.text).join('') },
-      ...(reply.toolCalls ?? []).map(({ name, args = {} }) => ({ type: 'tool_use', id: newId(), name, input: args })),
+      ...(reply.toolCalls ?? []).map(({ name, args: input = {}, id = newId() }) => ({
+        type: 'tool_use',
+        id,
+        name,
+        input,
+      })),
     ],
     stop_reason: stopOf(reply),
   }),

@@ -131,6 +131,14 @@ test('the tools of the last round run, and the writer is told that it was the la
   expect(server.chats).toHaveLength(3);
 });
 
+test('each step has an id of its own, also where the server repeats those of the calls', async () => {
+  const toolCalls = [{ id: 'call_0', name: 'read', args: { path: '甲' } }];
+  server.script.push({ toolCalls }, { toolCalls }, { text: '好了' });
+  const done = new Set<string>();
+  await run({ ...tools(() => 1), onToolStep: ({ id, status }) => status === 'done' && done.add(id) });
+  expect(done.size).toBe(2);
+});
+
 test('offers only the allowed tools', async () => {
   server.script.push({ toolCalls: [{ name: 'write', args: { path: '甲' } }] });
   const execute = vi.fn();

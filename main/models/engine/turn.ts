@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { Ajv, type ValidateFunction } from 'ajv';
 import type { ToolStep } from '#shared/records/assistant';
 import { isPlainObject, withoutUndefined } from '#shared/values';
@@ -17,6 +18,7 @@ export async function runTurn<Context>(options: EngineTurnOptions<Context>): Pro
   const offered = offeredTools(options);
   const messages = conversation([...options.historyMessages, { role: 'user', content: options.userPrompt }]);
   const turn = { text: '', thought: '' };
+  const stepIds = new Set<string>();
   const write = (text: string) => {
     turn.text += text;
     options.onDelta?.(text);
@@ -45,7 +47,10 @@ export async function runTurn<Context>(options: EngineTurnOptions<Context>): Pro
 
     const content: ToolResult[] = [];
     for (const call of answer.calls) {
-      content.push(await runTool(call, offered, options));
+      // Some servers number the calls of each answer anew.
+      const stepId = stepIds.has(call.id) ? randomUUID() : call.id;
+      stepIds.add(stepId);
+      content.push(await runTool(call, stepId, offered, options));
       signal.throwIfAborted();
     }
     if (round >= maxToolRounds) {
@@ -81,6 +86,7 @@ function offeredTools<Context>({ toolTable, allowedToolNames }: EngineTurnOption
 /** Runs one tool and reports it. A failure is no end of the turn: the model reads what went wrong. */
 async function runTool<Context>(
   call: ToolCall,
+  stepId: string,
   offered: readonly EngineTool[],
   { toolTable, toolContext, signal, onToolStep }: EngineTurnOptions<Context>,
 ): Promise<ToolResult> {
@@ -88,7 +94,7 @@ async function runTool<Context>(
   const args = givenArguments(call.args);
   const { label, targetPath } = toolTable?.getToolDisplayMeta(name, args) ?? { label: name };
   const step: ToolStep = withoutUndefined({
-    id,
+    id: stepId,
     tool: name,
     label,
     targetPath: targetPath || undefined,
