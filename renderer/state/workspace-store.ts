@@ -45,6 +45,7 @@ const INITIAL: WorkspaceFields = {
   activeRelPath: null,
   sidebarTab: 'files',
   leftSidebarOpen: true,
+  leftSidebarWanted: false,
   leftSidebarWidth: 268,
   rightSidebarOpen: true,
   rightSidebarWidth: 336,

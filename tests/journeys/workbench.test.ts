@@ -165,6 +165,21 @@ test('the left sidebar is dragged, dragged shut, and brought back from its edge'
   await page.locator('.cm-content').click();
   await searchByKey();
   await page.setViewportSize({ width: 1400, height: 880 });
+
+  // Made wide in a large window, it leaves some of the text in sight where it floats.
+  await dragTo(900);
+  await hasWidth(588);
+  await page.mouse.up();
+  await page.setViewportSize({ width: 960, height: 640 });
+  await hasWidth(0);
+  await page.keyboard.press('Control+P');
+  await page.keyboard.type('全书全文搜索');
+  await page.keyboard.press('Enter');
+  await hasWidth(403);
+  await page.setViewportSize({ width: 1400, height: 880 });
+  await dragTo(340);
+  await hasWidth(342);
+  await page.mouse.up();
 });
 
 test('focus mode leaves the text alone, and Escape ends it', async () => {
