@@ -135,7 +135,11 @@ test.each([
   [{ status: 500, json: { error: { message: '坏了' } } }, 'EXPAND_NETWORK', '我的 扩写失败：HTTP 500: 坏了'],
   [{ json: { msg: '额度用完' } }, 'EXPAND_NETWORK', '我的 扩写失败：{"msg":"额度用完"}'],
   [{ text: '半', cut: true }, 'EXPAND_NETWORK', '我的 扩写失败：回复在写完前中断了，请重试。'],
-  [{ text: ' 夜深了，四下无人。' }, 'EXPAND_EMPTY_RESPONSE', '扩写未返回有效正文（或仅返回重复上下文），请重试。'],
+  [
+    { text: ' 夜深了，四下无人。夜深了，四下无人。' },
+    'EXPAND_EMPTY_RESPONSE',
+    '扩写未返回有效正文（或仅返回重复上下文），请重试。',
+  ],
   [{ text: '慢', hold: new Promise(() => {}) }, 'EXPAND_TIMEOUT', '扩写请求超时，请检查网络后重试。'],
 ])('the answer %o is %s', async (answer, code, message) => {
   server.script.push(answer);

@@ -117,7 +117,9 @@ export class StatelessExpansionRunner {
     }
     // A chapter with a NUL in it could not be saved.
     const raw = (written.text || accumulated).replaceAll('\0', '').replace(/\r\n?/g, '\n').trim();
-    const text = trimRepeatedContext(raw, payload.chapter);
+    const withoutEcho = (text: string) => trimRepeatedContext(text, payload.chapter);
+    // The page looks for repetitions once more, and must not be left with nothing.
+    const text = withoutEcho(withoutEcho(raw));
     if (!text) {
       const message = '扩写未返回有效正文（或仅返回重复上下文），请重试。';
       throw new ExpansionContractError('EXPAND_EMPTY_RESPONSE', message);
