@@ -162,6 +162,10 @@ test('the left sidebar is dragged, dragged shut, and brought back from its edge'
   // In half a window there is no room for the sidebar beside the text.
   await page.setViewportSize({ width: 960, height: 640 });
   await hasWidth(0);
+  for (const width of [342, 0]) {
+    await button('切换左侧目录栏').click();
+    await hasWidth(width);
+  }
   await page.locator('.cm-content').click();
   await searchByKey();
   await page.setViewportSize({ width: 1400, height: 880 });
