@@ -6,6 +6,8 @@ export interface GraphNode extends EntityGraphNode {
   words: string;
   x?: number;
   y?: number;
+  vx?: number;
+  vy?: number;
 }
 
 /** The layout puts the notes themselves in the place of their ids. */

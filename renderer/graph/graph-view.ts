@@ -25,6 +25,9 @@ interface GraphListeners {
 const MANY = 400;
 const RESTS_AFTER_MS = 300;
 
+/** How strongly the middle pulls a note, for each unit that it is away. */
+const PULL = 0.05;
+
 /** How soon a new graph is fitted, while its notes still move. They are fitted again when they rest. */
 const FIRST_FIT_MS = 280;
 
@@ -69,6 +72,7 @@ export class EntityGraphView {
       .onNodeClick((node) => this.listeners.onClick(node));
     this.#kit.d3Force('charge')?.strength(-160);
     this.#kit.d3Force('link')?.distance(70);
+    this.#kit.d3Force('middle', (alpha) => this.#pullTogether(alpha));
     this.#resizing.observe(host);
     document.addEventListener('visibilitychange', () => this.#measure(), this.#listening);
     host.addEventListener('pointerleave', () => this.#leave(), this.#listening);
@@ -91,6 +95,14 @@ export class EntityGraphView {
     this.#kit.graphData({ nodes: this.#nodes, links: this.#links });
     clearTimeout(this.#firstFit);
     this.#firstFit = setTimeout(() => this.fit(), FIRST_FIT_MS);
+  }
+
+  /** Notes without links would push each other so far apart that no name can be read. */
+  #pullTogether(alpha: number): void {
+    for (const node of this.#nodes) {
+      node.vx = (node.vx ?? 0) - (node.x ?? 0) * PULL * alpha;
+      node.vy = (node.vy ?? 0) - (node.y ?? 0) * PULL * alpha;
+    }
   }
 
   search(text: string): void {
