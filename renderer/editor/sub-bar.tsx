@@ -156,8 +156,8 @@ function FullBar(props: EditorSubbarProps) {
             <span className="word">历史快照</span>
           </Toggle>
         )}
-        <i className="line" />
         <span className="save-state">
+          <i className="line" />
           <SaveState {...props} />
         </span>
         <span className="count">{formatCount(props.netWords)} 字</span>
