@@ -62,6 +62,15 @@ test('whoever opens a chapter from the tree or a search hit writes in it', async
   await button('清空本书搜索').click();
 });
 
+test("a press on the end of a tab's name shows its text", async () => {
+  const tab = page.getByRole('tab', { name: '第03章 归人' });
+  const name = tab.getByText('第03章 归人');
+  const { width, height } = (await name.boundingBox())!;
+  await name.click({ position: { x: width - 2, y: height / 2 } });
+  await tab.and(page.locator('[aria-selected=true]')).waitFor();
+  await page.getByRole('tab', { name: '第01章 借灯' }).click();
+});
+
 test('a new note is written in at once, and the chapter goes on behind the name', async () => {
   const line = page.locator('.cm-line').first();
   await line.click();
