@@ -196,6 +196,18 @@ test('the line being written keeps clear of the lower edge, in a new chapter too
   const { y, height } = await caret();
   const sheet = (await page.locator('.sheet-text').first().boundingBox())!;
   expect(sheet.y + sheet.height - (y + height)).toBeGreaterThan(2 * height);
+
+  // Whoever selects by the pointer down there gets what lies under it.
+  await page.mouse.move(x + 2, y + height);
+  await page.mouse.down();
+  await page.mouse.move(x + 90, y + 2 * height, { steps: 5 });
+  await new Promise((moved) => setTimeout(moved, 300));
+  await page.mouse.up();
+  expect((await caret()).y).toBe(y);
+
+  await press('Control+Home');
+  const title = page.getByLabel('文档标题').and(page.locator('.dv-active-group *'));
+  await expect.poll(async () => (await title.boundingBox())!.y).toBeGreaterThan(sheet.y);
 });
 
 test('what is pressed in the drawer or beside the text gets the keys, not the chapter', async () => {

@@ -1,11 +1,12 @@
 import './expansion.css';
-import { EditorView } from '@codemirror/view';
+import type { EditorView } from '@codemirror/view';
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { createPortal } from 'react-dom';
 import { MagicWand } from '#icon/MagicWand';
 import { isBracketedExpansionSelection } from '#shared/text/expansion-prompts';
 import { load } from '../../controls/load';
 import { api } from '../../state/bridge';
+import { caretMargins } from '../editor-theme';
 import type { EditorFeaturePlugin, EditorPane } from '../feature-plugin';
 import { InlineExpansion } from './inline-expansion';
 import { expansionHighlightExtension } from './pending-marks';
@@ -38,7 +39,7 @@ export function useExpansionFeature(pane: EditorPane) {
     editorExtensions: () => [
       expansionHighlightExtension(syntax),
       inlineExpansionPreviewExtension(expansion),
-      EditorView.scrollMargins.of(() => (expansion.state().session ? { bottom: REVIEW_BAND_PX } : null)),
+      caretMargins(() => (expansion.state().session ? { bottom: REVIEW_BAND_PX } : null)),
     ],
     selectionToolbarItems: [
       {
