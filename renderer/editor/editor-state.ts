@@ -6,7 +6,7 @@ import { EditorView, highlightSpecialChars, keymap, type ViewUpdate } from '@cod
 import { normalizeLineEnds } from '#shared/text/line-ends';
 import { carets } from './carets';
 import { createNovelEditorTheme } from './editor-theme';
-import { searchCount } from './extensions/chapter-search';
+import { replaceKeys, searchCount } from './extensions/chapter-search';
 import { colorMarkExtension } from './extensions/color-marks';
 import { firstLineIndentExtension } from './extensions/first-line-indent';
 import { headingFoldExtension } from './extensions/heading-folds';
@@ -141,7 +141,7 @@ const switchedContent = ({ livePreview, firstLineIndent, typewriterMode }: Edito
 });
 
 // The pane opens the search itself: CodeMirror would do so with Shift and Caps Lock too, which search the book.
-const searchKeys = searchKeymap.filter(({ key }) => key !== 'Mod-f');
+const searchKeys = [...replaceKeys, ...searchKeymap.filter(({ key }) => key !== 'Mod-f')];
 
 /** How long the Tab key leaves the text after Escape, which by itself is so only when nothing is selected. */
 const LEAVING_MS = 2000;

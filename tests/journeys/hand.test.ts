@@ -166,11 +166,13 @@ test('the search in a chapter says how much it found and replaced, with Caps Loc
   await count.getByText('共 2 处').waitFor();
   await press('Enter');
   await count.getByText('第 1 处，共 2 处').waitFor();
-  await page.getByLabel('替换为').fill('句');
-  await press('Shift');
+  await press('Tab');
+  await page.keyboard.type('句');
   await button('全部替换').click();
-  await count.getByText('已替换 2 处').waitFor();
+  await count.getByText('已替换 2 处', { exact: true }).waitFor();
   await saved(THIRD, '门前的灯亮了。\n> 引句\n正句');
+  await press('Escape', 'Control+h');
+  await page.getByLabel('查找').and(page.locator(':focus')).waitFor();
   await press('Escape');
 });
 

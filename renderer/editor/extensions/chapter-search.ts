@@ -1,6 +1,6 @@
 import { getSearchQuery, openSearchPanel, SearchQuery, searchPanelOpen, setSearchQuery } from '@codemirror/search';
 import type { EditorState } from '@codemirror/state';
-import { EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view';
+import { EditorView, type KeyBinding, ViewPlugin, type ViewUpdate } from '@codemirror/view';
 import { withoutColorTags } from '#shared/text/color-marks';
 
 /** Searches for the selected words. CodeMirror would include the tags between them. */
@@ -11,6 +11,25 @@ export function searchSelection(view: EditorView): void {
   if (search === query.search) return;
   view.dispatch({ effects: setSearchQuery.of(new SearchQuery({ ...query, search })) });
   view.dom.querySelector<HTMLInputElement>('[main-field]')?.select();
+}
+
+/** Word processors replace by Ctrl+H, and there the Tab key leads from what is searched to what replaces it. */
+export const replaceKeys: KeyBinding[] = [
+  { win: 'Ctrl-h', linux: 'Ctrl-h', scope: 'editor search-panel', run: openReplace },
+  { key: 'Tab', scope: 'search-panel', run: goToReplacement },
+];
+
+function openReplace(view: EditorView): boolean {
+  searchSelection(view);
+  return true;
+}
+
+function goToReplacement({ dom }: EditorView): boolean {
+  const replacement = dom.querySelector<HTMLInputElement>('.cm-search [name=replace]');
+  if (!replacement || !dom.querySelector('[main-field]:focus')) return false;
+  replacement.focus();
+  replacement.select();
+  return true;
 }
 
 const PAUSE_MS = 60;
@@ -36,7 +55,7 @@ export const searchCount = ViewPlugin.define((view) => {
         .filter((transaction) => transaction.isUserEvent('input.replace.all'))
         .flatMap(({ effects }) => effects.find((effect) => effect.is(EditorView.announce))?.value as string);
       clearTimeout(timer);
-      timer = setTimeout(() => show(replaced[0] ?? countIn(view.state)), PAUSE_MS);
+      timer = setTimeout(() => show(replaced[0]?.replace(/\.$/, '') ?? countIn(view.state)), PAUSE_MS);
     },
     destroy: () => clearTimeout(timer),
   };
