@@ -114,7 +114,8 @@ test('a first attempt that fails leaves the text as it was, and can be repeated 
   await bridge.refuse('expansion:generate', '网络不可用');
   expect([session()?.status, preview(), text()]).toEqual(['error', null, TEXT]);
   type(0, '昨夜');
-  expansion.regenerate();
+  // The caret stands behind the prompt since the first attempt.
+  expansion.triggerAtCursor(false);
   await allSettled();
   expect(asked()).toMatchObject({ from: TEXT.indexOf('((') + 2 });
   await bridge.refuse('expansion:generate', '网络不可用');

@@ -86,8 +86,13 @@ export class InlineExpansion implements InlinePreviewCallbacks {
     const { view, expansion, notify } = this.pane();
     if (!view) return;
     const target = findExpansionTargetInView(view, expansion);
+    const { session } = this.#state;
     if (target) void this.#trigger(view, target, forceDialog);
-    else notify(formatExpansionCursorHint(expansion));
+    // The caret was moved behind the prompt, where a passage was to grow.
+    else if (session?.status === 'error' && view.state.selection.main.head === currentTarget(view, session).to) {
+      if (forceDialog) this.reopenSettings();
+      else this.regenerate();
+    } else notify(formatExpansionCursorHint(expansion));
   }
 
   triggerForRange(from: number, to: number): void {
