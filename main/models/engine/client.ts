@@ -118,7 +118,9 @@ export const wellFormed = (text: string) => text.replace(/\p{Surrogate}/gu, '\uF
 
 function describe(error: unknown): string {
   if (!(error instanceof Error)) return typeof error === 'string' ? error : (JSON.stringify(error) ?? '');
-  const message = error.message.replace('ended without a finish reason', 'ended without finish_reason');
+  const message = error.message
+    .replace('ended without a finish reason', 'ended without finish_reason')
+    .replace(/^Cannot connect to API: (.*)/s, '连不上服务，请检查网络和接口地址（$1）');
   return 'statusCode' in error && error.statusCode ? `HTTP ${error.statusCode}: ${message}` : message;
 }
 

@@ -209,6 +209,15 @@ test.each(PROTOCOLS)('%s: the key does not follow a redirect', async (protocol) 
   await other.close();
 });
 
+test.each(PROTOCOLS)('%s: that a server cannot be reached is said in Chinese', async (protocol) => {
+  const gone = await StubModelServer.start();
+  const { baseUrl } = gone;
+  await gone.close();
+  await expect(run({ connection: connect({ protocol, baseUrl }) })).rejects.toThrow(
+    '连不上服务，请检查网络和接口地址（connect ECONNREFUSED',
+  );
+});
+
 test('a model that writes without end is stopped', async () => {
   server.script.push({ text: Array(300).fill('雨'.repeat(1000)), hold: new Promise(() => {}) });
   await expect(run()).rejects.toThrow('模型接口请求失败（我的接口）：回答过长，已停止');
