@@ -44,7 +44,7 @@ export async function importDroppedFolders(paths: readonly string[]): Promise<vo
 const tellNotABook = () =>
   useWorkspaceStore.setState({
     errorMessage:
-      '这个文件夹没有出现在书架上：单部作品要把章节放在名为「正文」的子文件夹里；存放多部作品的文件夹，请用「切换主书库目录」选择',
+      '这个文件夹没有出现在书架上：单部作品的章节要存成 .md 文件，放在名为「正文」的子文件夹里；存放多部作品的文件夹，请用「切换主书库目录」选择',
   });
 
 export const tellMissingPaths = () => flash('未能识别拖入的文件夹路径，请点击「导入本地作品」选择');
