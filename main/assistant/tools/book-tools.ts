@@ -1,6 +1,5 @@
 import { AGENTS_FILENAME } from '#shared/book-folder';
 import { type Args, contentOf, givenText, required, type Tool, textOf, trimmed } from './arguments';
-import type { ToolExecutionContext } from './context';
 import { listFilesForModel } from './file-list';
 import { assertStillAsRead, assertTurnGoesOn, finishBookWrite, guardedWrite, type InBook, noteRead } from './writes';
 
