@@ -12,7 +12,7 @@ import { createUnsavedWorkActions } from './workspace/unsaved';
 import { createWorkspaceActions } from './workspace/workspace-actions';
 
 export { getWorkspaceEpoch } from './workspace/belonging';
-export { onBookChanged } from './workspace/buffers';
+export { onBookChanged, tellBookChanged } from './workspace/buffers';
 export {
   activeBook,
   bookDocuments,

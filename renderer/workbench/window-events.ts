@@ -50,9 +50,8 @@ export function useWorkbenchIpcSubscriptions(): void {
 }
 
 function followWorkspace(events: WorkspaceChangeEvent[]): void {
-  const state = useWorkspaceStore.getState();
-  void state.handleWorkspaceChanged(events);
-  followBookFiles(events, state.bottomDrawerOpen || useBoardStore.getState().board !== null);
+  void useWorkspaceStore.getState().handleWorkspaceChanged(events);
+  followBookFiles(events);
 }
 
 const askAboutUnsavedText = (request: CloseCheckRequest) =>

@@ -10,7 +10,8 @@ import type { BufferActions, OpenFileBuffer, UnsavedFile, WorkspaceFields } from
 const bookListeners = new Set<(book: WorkspaceBook) => void>();
 
 /**
- * Calls the listener whenever a document of the book was saved, renamed or deleted. Returns the unsubscribe function.
+ * Calls the listener whenever a document of the book was saved, renamed, deleted or changed by another program. Returns
+ * the unsubscribe function.
  */
 export function onBookChanged(listener: (book: WorkspaceBook) => void): () => void {
   bookListeners.add(listener);

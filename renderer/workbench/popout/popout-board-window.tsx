@@ -102,7 +102,7 @@ function useBackEnd(): void {
 
 function followWorkspace(events: WorkspaceChangeEvent[]): void {
   void useWorkspaceStore.getState().refreshWorkspace();
-  followBookFiles(events, true);
+  followBookFiles(events);
 }
 
 /** In a vault the id of a book is the name of its folder, so a renamed book has a new id. */
