@@ -63,6 +63,9 @@ test('a folder that brings no book onto the shelf is not called imported', async
   const catalog = shelf(entry('旧作'));
   await act(() => bridge.answer('bookshelf:importLocalBook', { canceled: false, nothingShown: true, catalog }));
   expect([status(), useWorkspaceStore.getState().errorMessage]).toEqual(['', expect.stringContaining('「正文」')]);
+  void pickAndImportBook();
+  await act(() => bridge.answer('bookshelf:importLocalBook', { canceled: false, noChapters: true, catalog }));
+  expect(useWorkspaceStore.getState().errorMessage).toContain('.md');
 });
 
 test("a cover that is the writer's own file is not called restored", async () => {
