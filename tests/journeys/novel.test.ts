@@ -94,6 +94,7 @@ test('a book begins, and its writer connects a model when the assistant needs on
   await page.getByRole('checkbox', { name: 'stub-large' }).waitFor();
   await button('测试连接并保存').click();
   await button('删除 书房的模型').waitFor();
+  for (const slot of ['助手默认', '扩写默认']) await page.getByText(slot).waitFor();
   await button('用于创作助手').click();
   await button('用于正文扩写').click();
   await page.getByText('扩写默认').waitFor();

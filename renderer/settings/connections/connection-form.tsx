@@ -30,6 +30,8 @@ import {
 interface ApiConnectionFormProps {
   /** Absent for a new connection. */
   edited?: ListedApiConnection;
+  /** Whether there is nothing else yet that could serve the assistant and the expansions. */
+  isOnlyChoice: boolean;
   onDelete(id: string): void;
   onClose(): void;
 }
@@ -37,7 +39,7 @@ interface ApiConnectionFormProps {
 type Notice = { isError: boolean; text: string } | null;
 
 /** Edits one connection. What was typed stays in the form until it is saved. */
-export function ApiConnectionForm({ edited, onDelete, onClose }: ApiConnectionFormProps) {
+export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: ApiConnectionFormProps) {
   const [draft, setDraft] = useState(() => draftOf(edited));
   const [keyShown, setKeyShown] = useState(false);
   const [notice, setNotice] = useState<Notice>(null);
@@ -52,17 +54,18 @@ export function ApiConnectionForm({ edited, onDelete, onClose }: ApiConnectionFo
   const type = (field: 'name' | 'baseUrl' | 'apiKey') => (event: { target: HTMLInputElement }) =>
     setDraft({ ...draft, [field]: event.target.value });
 
+  const payload = () => ({ ...savePayload(draft, edited?.id), ...(isOnlyChoice && { applyTo: 'both' as const }) });
+
   async function save(): Promise<void> {
     setNotice(null);
-    if (await saveApiConnection(savePayload(draft, edited?.id))) onClose();
+    if (await saveApiConnection(payload())) onClose();
   }
 
   async function testAndSave(event: FormEvent): Promise<void> {
     event.preventDefault();
     const form = event.currentTarget;
     setNotice(null);
-    const payload = savePayload(draft, edited?.id);
-    const { ok, saved, message } = await testAndSaveApiConnection(payload, () => isCancelled.current);
+    const { ok, saved, message } = await testAndSaveApiConnection(payload(), () => isCancelled.current);
     // A test may take long, and another form may be open by now.
     if (saved && form.isConnected) onClose();
     else if (!ok) setNotice({ isError: true, text: message });

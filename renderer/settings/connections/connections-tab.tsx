@@ -18,6 +18,9 @@ const NEW = '__new__';
 export function ApiConnectionsTab() {
   const connections = useSettingsStore((state) => state.apiConnections);
   const isRead = useSettingsStore((state) => state.loadErrors.apiConnections === null);
+  const usesTools = useWorkspaceStore(({ settings }) =>
+    [settings?.assistantTarget, settings?.expansionTarget].some((target) => target?.kind === 'external-cli'),
+  );
   const [formOf, setFormOf] = useState<string | null>(null);
   const edited = connections.find(({ id }) => id === formOf);
 
@@ -61,7 +64,13 @@ export function ApiConnectionsTab() {
         )}
       </section>
       {(formOf === NEW || edited) && (
-        <ApiConnectionForm key={formOf} edited={edited} onDelete={remove} onClose={() => setFormOf(null)} />
+        <ApiConnectionForm
+          key={formOf}
+          edited={edited}
+          isOnlyChoice={isRead && connections.length === 0 && !usesTools}
+          onDelete={remove}
+          onClose={() => setFormOf(null)}
+        />
       )}
     </div>
   );
