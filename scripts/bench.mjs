@@ -6,7 +6,8 @@ import { installWhenMissing, root } from './setup.mjs';
 
 await installWhenMissing();
 await buildWhenStale();
-const sources = Object.fromEntries(filesIn(join(root, 'bench')).map((file) => [basename(file, '.ts'), file]));
+const files = filesIn(join(root, 'bench')).filter((file) => file.endsWith('.ts'));
+const sources = Object.fromEntries(files.map((file) => [basename(file, '.ts'), file]));
 await buildBackEnd(sources, 'dist/bench');
 const load = (name) => import(pathToFileURL(join(root, `dist/bench/${name}.js`)));
 
