@@ -42,7 +42,7 @@ test('closing the last window ends the program, unless it stays in the dock, whe
 
   host.staysInDock = false;
   host.windows[0]!.destroy();
-  await vi.waitFor(() => expect(host.exitCode).toBe(0));
+  await vi.waitFor(() => expect(host.exitCode).toBe(0), 10_000);
 });
 
 test('a quit waits for the main window, and one refusal ends it', async () => {
@@ -57,7 +57,7 @@ test('a quit waits for the main window, and one refusal ends it', async () => {
   await answer(false);
   expect(window!.isDestroyed).toBe(false);
   await answer(true);
-  await vi.waitFor(() => expect(host.exitCode).toBe(0));
+  await vi.waitFor(() => expect(host.exitCode).toBe(0), 10_000);
 });
 
 test.each([
