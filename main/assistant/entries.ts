@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { type AssistantScope, GLOBAL_BOOK_KEY } from '#shared/records/assistant';
 import type { RenamePair } from '#shared/records/workspace';
 import { trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
 import { VaultBookAdapter } from '../book';
-import { normalizePathKey } from '../files';
+import { normalizePathKey, rename } from '../files';
 import {
   CheckpointLedger,
   lostAnswer,
@@ -61,7 +61,7 @@ export class BookEntries {
     const [old, next] = [this.#foldersOf(from), this.#foldersOf(to)];
     if (old.sessionDir === next.sessionDir) return;
     setLeftoverAside(next.sessionDir);
-    if (existsSync(old.sessionDir)) renameSync(old.sessionDir, next.sessionDir);
+    if (existsSync(old.sessionDir)) rename(old.sessionDir, next.sessionDir);
     moveCheckpointLedger(
       { checkpointsDir: old.checkpointsDir, bookRoot: from },
       { checkpointsDir: next.checkpointsDir, bookRoot: to },

@@ -7,13 +7,13 @@ import {
   openSync,
   readdirSync,
   readFileSync,
-  renameSync,
   rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
 import { attempt } from '../attempt';
+import { rename } from './rename';
 
 /** Pieces are written one after the other, which saves a large file from being put together first. */
 export type Content = string | Uint8Array | Iterable<string | Uint8Array>;
@@ -85,7 +85,7 @@ export function atomicWriteFiles(
       writeFlushed(temporary, content, options.mode);
     }
     options.beforeReplacing?.();
-    for (const { temporary, path } of written) renameSync(temporary, path);
+    for (const { temporary, path } of written) rename(temporary, path);
   } finally {
     for (const { temporary } of written) removeQuietly(temporary);
   }

@@ -67,6 +67,7 @@ export {
   readRelParts,
   relPathFrom,
 } from './rel-paths';
+export { rename } from './rename';
 export {
   assertExpectedRoot,
   assertInsideBook,

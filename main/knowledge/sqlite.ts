@@ -1,9 +1,9 @@
-import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { attempt } from '../attempt';
 import { SandboxError, serviceUnavailable } from '../errors';
-import { asideName } from '../files';
+import { asideName, rename } from '../files';
 
 export type Db = Database.Database;
 
@@ -75,7 +75,7 @@ export class RebuildableDatabase {
     const aside = join(dirname(this.path), asideName(basename(this.path)));
     console.error(`[Quilvane] ${this.path} is damaged and becomes ${aside}`);
     for (const part of ['', '-wal', '-shm']) {
-      if (existsSync(this.path + part)) renameSync(this.path + part, aside + part);
+      if (existsSync(this.path + part)) rename(this.path + part, aside + part);
     }
   }
 }

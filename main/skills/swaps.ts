@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { isStrictlyInside, type RealPath, realPath } from '../files';
+import { isStrictlyInside, type RealPath, realPath, rename } from '../files';
 import { assertValidSafeSkillId } from './ids';
 import { isRealFolder } from './safe-paths';
 
@@ -79,10 +79,10 @@ export function swapStagedDirSafe(
     if (lstatSync(destDir, { throwIfNoEntry: false })) {
       if (!isRealFolder(destDir)) throw new Error(`目标路径异常: ${label}`);
       const aside = hiddenPath(realParentDir, `backup-${label}`);
-      renameSync(destDir, aside);
+      rename(destDir, aside);
       backup = aside;
     }
-    renameSync(stagingDir, destDir);
+    rename(stagingDir, destDir);
     return backup;
   } catch (error) {
     if (backup) putBack(backup, destDir);
@@ -118,6 +118,6 @@ export function putBackAfterCrash(skillsDir: string): void {
 /** A folder that cannot be put back stays under its hidden name, so that nothing is lost. */
 function putBack(backup: string, destDir: string): void {
   try {
-    if (!existsSync(destDir)) renameSync(backup, destDir);
+    if (!existsSync(destDir)) rename(backup, destDir);
   } catch {}
 }

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import { EMPTY_CANVAS } from '#shared/document-file';
@@ -22,6 +22,7 @@ import {
   readDocumentText,
   realPath,
   realPathInside,
+  rename,
   resolveOwningBook,
   resolveWorkspaceTarget,
   statIfThere,
@@ -153,7 +154,7 @@ export function renameWorkspaceEntry(
 
   const mode = detectWorkspaceMode(realRoot);
   const { realBook, bookRelDir } = resolveOwningBook(realRoot, mode, parts);
-  if (!lstatSync(newAbs, { throwIfNoEntry: false })) renameSync(targetAbs, newAbs);
+  if (!lstatSync(newAbs, { throwIfNoEntry: false })) rename(targetAbs, newAbs);
   else if (isSameEntry(targetAbs, newAbs)) renameThroughAside(targetAbs, newAbs);
   else throw new SandboxError('TARGET_EXISTS', `目标名称已存在: ${newRelPath}`);
 
@@ -199,11 +200,11 @@ function isSameEntry(from: string, to: string): boolean {
  */
 function renameThroughAside(from: string, to: string): void {
   const aside = join(dirname(from), asideName(basename(from)));
-  renameSync(from, aside);
+  rename(from, aside);
   try {
-    renameSync(aside, to);
+    rename(aside, to);
   } catch (error) {
-    followUp('taking back a rename', () => renameSync(aside, from));
+    followUp('taking back a rename', () => rename(aside, from));
     throw error;
   }
 }

@@ -1,7 +1,7 @@
-import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import type { RenamePair } from '#shared/records/workspace';
-import { asideName } from '../../files';
+import { asideName, rename } from '../../files';
 import { LEDGER_FILENAME } from './ledger';
 import { readLedgerFile, type SignedFor, writeLedgerFile } from './ledger-file';
 import { renamedRecords } from './record';
@@ -11,7 +11,7 @@ import { renamedRecords } from './record';
  * may have left one.
  */
 export function setLeftoverAside(folder: string): void {
-  if (existsSync(folder)) renameSync(folder, join(dirname(folder), asideName(basename(folder))));
+  if (existsSync(folder)) rename(folder, join(dirname(folder), asideName(basename(folder))));
 }
 
 /**
@@ -29,7 +29,7 @@ export function moveCheckpointLedger(
   const signedFor = ({ bookRoot }: { bookRoot: string }): SignedFor => ({ bookRoot, integrityKey });
   const read = readLedgerFile(join(from.checkpointsDir, LEDGER_FILENAME), signedFor(from));
   mkdirSync(dirname(to.checkpointsDir), { recursive: true });
-  renameSync(from.checkpointsDir, to.checkpointsDir);
+  rename(from.checkpointsDir, to.checkpointsDir);
   if (!read?.isVerified) return;
   const records = read.records.map((record) => (record.bookRoot ? { ...record, bookRoot: to.bookRoot } : record));
   writeLedgerFile(join(to.checkpointsDir, LEDGER_FILENAME), signedFor(to), records);
