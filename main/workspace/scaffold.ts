@@ -75,7 +75,7 @@ export function scaffoldBookFolder(
 export function validateNewBookTitle(rawTitle: unknown): string {
   const title = typeof rawTitle === 'string' && !rawTitle.includes('\0') ? rawTitle.trim() : '';
   if (!title) throw new SandboxError('INVALID_BOOK_TITLE', '作品名称不能为空');
-  if (title === '.' || title === '..' || INVALID_TITLE_CHARS_RE.test(title)) {
+  if (INVALID_TITLE_CHARS_RE.test(title)) {
     throw new SandboxError('INVALID_BOOK_TITLE', '作品名称包含非法字符或路径分隔符');
   }
   if (isIgnoredVaultFolder(title) || RESERVED_TITLE_RE.test(title)) {
@@ -85,7 +85,7 @@ export function validateNewBookTitle(rawTitle: unknown): string {
 }
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it looks for.
-const INVALID_TITLE_CHARS_RE = /[<>:"/\\|?*\x00-\x1f]/;
+const INVALID_TITLE_CHARS_RE = /[<>:"/\\|?*\x00-\x1f]|\.$/;
 const RESERVED_TITLE_RE = /^(正文|\.quilvane|con|prn|aux|nul|(com|lpt)[1-9])$/i;
 
 /** Makes a new book in the open vault. When a later step fails, what was made stays. */
