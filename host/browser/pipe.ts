@@ -79,7 +79,8 @@ export class Pipe {
     // A broken pipe also closes, which is handled below.
     this.#output.on('error', () => {});
     input.on('error', () => {});
-    splitAtZero(input, (text) => this.#receive(JSON.parse(text)));
+    // Each by itself: an error in one must not swallow the messages after it, which may be for other windows.
+    splitAtZero(input, (text) => queueMicrotask(() => this.#receive(JSON.parse(text))));
     input.on('close', () => this.#close());
     child.on('error', () => this.#close());
   }
