@@ -1,6 +1,7 @@
 import type { createAnthropic } from '@ai-sdk/anthropic';
 import { attempt } from '../../attempt';
 import { fetchWithoutRedirect } from '../../fetch';
+import { textWithin } from '../../text-within';
 import { type EngineModel, isOpenAiHost } from './model';
 import type { EngineTool } from './options';
 
@@ -118,6 +119,8 @@ export const wellFormed = (text: string) => text.replace(/\p{Surrogate}/gu, '\uF
 
 function describe(error: unknown): string {
   if (!(error instanceof Error)) return typeof error === 'string' ? error : (JSON.stringify(error) ?? '');
+  // Without the cause it would only say that a successful answer failed.
+  if (error.cause instanceof Error && 'statusCode' in error && error.statusCode === 200) return describe(error.cause);
   const message = error.message
     .replace('ended without a finish reason', 'ended without finish_reason')
     .replace(/^Cannot connect to API: (.*)/s, '连不上服务，请检查网络和接口地址（$1）');
@@ -127,9 +130,34 @@ function describe(error: unknown): string {
 /** Some servers send what went wrong as a successful answer, which the libraries would take for an empty stream. */
 const fetchStream: typeof fetch = async (address, init) => {
   const answer = await fetchWithoutRedirect(address, init);
-  if (answer.ok && answer.headers.get('content-type')?.includes('json')) throw new Error(await answer.text());
-  return answer;
+  if (!answer.ok) {
+    const reason = await textWithin(MAX_ERROR_BYTES, answer.body, '').catch(() => '');
+    return new Response(reason || null, answer);
+  }
+  if (answer.headers.get('content-type')?.includes('json')) throw new Error(await answer.text());
+  return new Response(answer.body?.pipeThrough(shortEvents()), answer);
 };
+
+/** The libraries parse errors and events whole. Nothing else runs meanwhile, and some megabytes can take a minute. */
+const MAX_ERROR_BYTES = 512 * 1024;
+/** A whole chapter, sent at once as the argument of a tool, takes less. */
+const MAX_EVENT_BYTES = 2 * 2 ** 20;
+
+/** Ends a stream that has a longer event. */
+function shortEvents(): TransformStream<Uint8Array, Uint8Array> {
+  let length = 0;
+  let last = '';
+  return new TransformStream({
+    transform(piece, out) {
+      const text = last + Buffer.from(piece).toString('latin1');
+      const end = Math.max(text.lastIndexOf('\n\n'), text.lastIndexOf('\n\r\n'));
+      length = end < 0 ? length + piece.length : text.length - end;
+      if (length > MAX_EVENT_BYTES) throw new Error('服务返回的内容过长，已停止接收');
+      last = text.slice(-2);
+      out.enqueue(piece);
+    },
+  });
+}
 
 /** The libraries take a while to load, so each is loaded with its first request. */
 async function clientOf(model: EngineModel): Promise<Client> {

@@ -224,6 +224,16 @@ test('a model that writes without end is stopped', async () => {
   await vi.waitFor(() => expect(server.chats[0]?.aborted).toBe(true));
 });
 
+test.each([
+  ['one piece', ['想'.repeat(1_000_000)], false],
+  ['many pieces', Array.from({ length: 100 }, () => '想'.repeat(10_000)), true],
+])('3 MB of thoughts in %s', async (_, thinking, isFine) => {
+  server.script.push({ thinking, text: '好' });
+  const answer = run();
+  if (isFine) expect((await answer).text).toBe('好');
+  else await expect(answer).rejects.toThrow('服务返回的内容过长');
+});
+
 test('an abort rejects with its own reason and ends the request', async () => {
   const stopped = new Error('已停止');
   const abort = new AbortController();
