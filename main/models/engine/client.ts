@@ -14,6 +14,8 @@ export type ToolResult = Extract<Extract<Message, { role: 'tool' }>['content'][n
 
 /** Far more than any text has. Not every server keeps to the limit that it is given. */
 const MAX_CHARS_PER_TOKEN = 32;
+/** Models use a few tools at once. Thousands would keep the program busy for as long as they run. */
+const MAX_CALLS = 500;
 
 export interface Question {
   systemPrompt: string;
@@ -92,6 +94,7 @@ export async function askModel(model: EngineModel, question: Question): Promise<
           const { toolCallId, toolName, input, providerMetadata: providerOptions } = part;
           const args: unknown = attempt(() => JSON.parse(input || '{}'));
           calls.push({ id: toolCallId, name: toolName, args });
+          if (calls.length > MAX_CALLS) throw new Error('回答过长，已停止');
           content.push({ type: 'tool-call', toolCallId, toolName, input: args ?? {}, providerOptions });
           break;
         }

@@ -224,6 +224,13 @@ test('a model that writes without end is stopped', async () => {
   await vi.waitFor(() => expect(server.chats[0]?.aborted).toBe(true));
 });
 
+test('a model that wants thousands of tools at once gets none', async () => {
+  const execute = vi.fn();
+  server.script.push({ toolCalls: Array.from({ length: 3000 }, () => ({ name: 'read', args: { path: 'a' } })) });
+  await expect(run(tools(execute))).rejects.toThrow('回答过长，已停止');
+  expect(execute).not.toHaveBeenCalled();
+});
+
 test.each([
   ['one piece', ['想'.repeat(1_000_000)], false],
   ['many pieces', Array.from({ length: 100 }, () => '想'.repeat(10_000)), true],
