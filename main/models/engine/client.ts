@@ -53,6 +53,10 @@ export async function askModel(model: EngineModel, question: Question): Promise<
   const open = new Map<string, { text: string; providerOptions?: Options['providerOptions'] }>();
   let hasEnded = false;
   let charsLeft = maxOutputTokens * MAX_CHARS_PER_TOKEN;
+  const count = (written: string) => {
+    charsLeft -= written.length;
+    if (charsLeft < 0) throw new Error('回答过长，已停止');
+  };
   try {
     signal.throwIfAborted();
     const client = await clientOf(model);
@@ -84,12 +88,14 @@ export async function askModel(model: EngineModel, question: Question): Promise<
           if (!('delta' in part) || !part.delta) break;
           written.text += part.delta;
           if (part.type === 'text-delta') {
-            charsLeft -= part.delta.length;
-            if (charsLeft < 0) throw new Error('回答过长，已停止');
+            count(part.delta);
             onText?.(part.delta);
           } else onThought?.(part.delta);
           break;
         }
+        case 'tool-input-delta':
+          count(part.delta);
+          break;
         case 'tool-call': {
           const { toolCallId, toolName, input, providerMetadata: providerOptions } = part;
           const args: unknown = attempt(() => JSON.parse(input || '{}'));

@@ -224,9 +224,12 @@ test('a model that writes without end is stopped', async () => {
   await vi.waitFor(() => expect(server.chats[0]?.aborted).toBe(true));
 });
 
-test('a model that wants thousands of tools at once gets none', async () => {
+test.each([
+  ['thousands of tools at once', 3000, 'a'],
+  ['a tool with a megabyte of arguments', 1, 'a'.repeat(1_000_000)],
+])('a model that wants %s gets none', async (_, length, path) => {
   const execute = vi.fn();
-  server.script.push({ toolCalls: Array.from({ length: 3000 }, () => ({ name: 'read', args: { path: 'a' } })) });
+  server.script.push({ toolCalls: Array.from({ length }, () => ({ name: 'read', args: { path } })) });
   await expect(run(tools(execute))).rejects.toThrow('回答过长，已停止');
   expect(execute).not.toHaveBeenCalled();
 });
