@@ -42,7 +42,12 @@ test('a configuration file is written as JSON, and the answer tells what changed
 
 test('a configuration file that would hold up everybody is not read', () => {
   mkdirSync(join(book, '.quilvane'));
-  writeFileSync(join(book, '.quilvane/cards.json'), '');
-  truncateSync(join(book, '.quilvane/cards.json'), 300 * 1024 * 1024);
-  expect(() => readBookConfigJson(book, 'cards.json')).toThrow(expect.objectContaining({ code: 'FILE_TOO_LARGE' }));
+  for (const [text, size] of [
+    ['', 300 * 1024 * 1024],
+    ['['.repeat(3_000_000), 3_000_000],
+  ] as const) {
+    writeFileSync(join(book, '.quilvane/cards.json'), text);
+    truncateSync(join(book, '.quilvane/cards.json'), size);
+    expect(() => readBookConfigJson(book, 'cards.json')).toThrow(expect.objectContaining({ code: 'FILE_TOO_LARGE' }));
+  }
 });
