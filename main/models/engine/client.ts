@@ -14,6 +14,8 @@ export type ToolResult = Extract<Extract<Message, { role: 'tool' }>['content'][n
 
 /** Far more than any text has. Not every server keeps to the limit that it is given. */
 const MAX_CHARS_PER_TOKEN = 32;
+/** Thoughts have limits of their own. They are kept with the conversation, which is read and shown as a whole. */
+const MAX_THOUGHT_CHARS = 1_000_000;
 /** Models use a few tools at once. Thousands would keep the program busy for as long as they run. */
 const MAX_CALLS = 500;
 
@@ -52,10 +54,10 @@ export async function askModel(model: EngineModel, question: Question): Promise<
   /** The parts of the answer that are still being written, by the ids that the library gives them. */
   const open = new Map<string, { text: string; providerOptions?: Options['providerOptions'] }>();
   let hasEnded = false;
-  let charsLeft = maxOutputTokens * MAX_CHARS_PER_TOKEN;
-  const count = (written: string) => {
-    charsLeft -= written.length;
-    if (charsLeft < 0) throw new Error('回答过长，已停止');
+  const charsLeft = { answer: maxOutputTokens * MAX_CHARS_PER_TOKEN, thoughts: MAX_THOUGHT_CHARS };
+  const count = (written: string, kind: keyof typeof charsLeft = 'answer') => {
+    charsLeft[kind] -= written.length;
+    if (charsLeft[kind] < 0) throw new Error('回答过长，已停止');
   };
   try {
     signal.throwIfAborted();
@@ -90,7 +92,10 @@ export async function askModel(model: EngineModel, question: Question): Promise<
           if (part.type === 'text-delta') {
             count(part.delta);
             onText?.(part.delta);
-          } else onThought?.(part.delta);
+          } else {
+            count(part.delta, 'thoughts');
+            onThought?.(part.delta);
+          }
           break;
         }
         case 'tool-input-delta':

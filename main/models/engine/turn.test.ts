@@ -235,13 +235,14 @@ test.each([
 });
 
 test.each([
-  ['one piece', ['想'.repeat(1_000_000)], false],
-  ['many pieces', Array.from({ length: 100 }, () => '想'.repeat(10_000)), true],
-])('3 MB of thoughts in %s', async (_, thinking, isFine) => {
+  ['3 MB at once', ['想'.repeat(1_000_000)], '服务返回的内容过长'],
+  ['3 MB in pieces', Array<string>(100).fill('想'.repeat(10_000)), null],
+  ['more in pieces', Array<string>(110).fill('想'.repeat(10_000)), '回答过长，已停止'],
+])('thoughts of %s', async (_, thinking, failure) => {
   server.script.push({ thinking, text: '好' });
   const answer = run();
-  if (isFine) expect((await answer).text).toBe('好');
-  else await expect(answer).rejects.toThrow('服务返回的内容过长');
+  if (failure) await expect(answer).rejects.toThrow(failure);
+  else expect((await answer).text).toBe('好');
 });
 
 test('an abort rejects with its own reason and ends the request', async () => {
