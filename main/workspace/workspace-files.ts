@@ -19,7 +19,7 @@ import {
   isPlainName,
   MAX_OPEN_BYTES,
   type RealPath,
-  readDocumentText,
+  readDocumentBytes,
   realPath,
   realPathInside,
   rename,
@@ -85,7 +85,7 @@ export function writeWorkspaceFile(
     const found = statIfThere(targetAbs);
     if (found && !found.isFile()) throw new SandboxError('NOT_A_FILE', `目标路径不是文件: ${normalizedRel}`);
     if (mustBeNew && found) throw conflict('修改');
-    const onDisk = found && readDocumentText(targetAbs, normalizedRel);
+    const onDisk = found && readDocumentBytes(targetAbs, normalizedRel);
     if (typeof expectedHash !== 'string') return;
     if (onDisk === null) throw conflict('删除或移动');
     if (computeContentHash(onDisk) !== expectedHash) throw conflict('修改');
