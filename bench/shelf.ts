@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
@@ -48,8 +49,8 @@ const bench: Bench = async (folder) => {
     const ours: number[] = [];
     const floor: number[] = [];
     for (let run = 0; run < RUNS; run++) {
-      floor.push(await untilStill(frames, empty, startBare, 'SIGTERM'));
-      ours.push(await untilStill(frames, empty, startOurs, 'SIGKILL'));
+      floor.push(await untilStill(frames, empty, startBare));
+      ours.push(await untilStill(frames, empty, startOurs));
     }
     return [
       {
@@ -80,13 +81,11 @@ const asPlainFile = (page: string) =>
 /** How long (ms) the screen has to stay as it is before it counts as complete. */
 const STILL = 1200;
 
-/** Returns how long (ms) after the start the screen changed for the last time, and ends the program. */
-async function untilStill(
-  frames: string,
-  empty: Buffer,
-  start: () => ChildProcess,
-  end: NodeJS.Signals,
-): Promise<number> {
+/**
+ * Returns how long (ms) after the start the screen changed for the last time. The program is told to end afterwards:
+ * the start after a crash takes longer.
+ */
+async function untilStill(frames: string, empty: Buffer, start: () => ChildProcess): Promise<number> {
   while (!frame(frames).equals(empty)) await setTimeout(20);
   await setTimeout(300);
   const started = performance.now();
@@ -100,7 +99,8 @@ async function untilStill(
     last = now;
     changed = performance.now() - started;
   }
-  child.kill(end);
+  child.kill();
+  await once(child, 'exit');
   return changed;
 }
 
