@@ -56,3 +56,16 @@ test('what a page has already stays the same object', () => {
   expect(cardsOf([a, b])).toBe(first);
   expect(cardsOf([c, b])[1]).toBe(first[1]);
 });
+
+test('of an answer that is being written, a page is sent only what has come since', () => {
+  const sender = new LongListSender();
+  const receiver = new LongListReceiver();
+  const long = '潮水退去以后，'.repeat(200);
+  const sent = [long, `${long}灯\ud83d`, `${long}灯\ud83d\ude00还亮着`, `换了一个${long}`].map((partial) => {
+    const event: ToPage = { kind: 'event', channel: 'assistant:event', payload: { delta: '灯', partial } };
+    const short = JSON.stringify(sender.shorten(event));
+    expect(receiver.complete(JSON.parse(short))).toEqual(event);
+    return short.length > long.length;
+  });
+  expect(sent).toEqual([true, false, false, true]);
+});
