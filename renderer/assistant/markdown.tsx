@@ -2,6 +2,7 @@ import './markdown.css';
 import { memo } from 'react';
 import Markdown, { type Components, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { CalmSign } from '../controls/calm-sign';
 import { chineseMarkdown } from './chinese-markdown';
 import { isTangled, splitMarkdown } from './markdown-blocks';
 
@@ -37,11 +38,7 @@ export const AssistantMarkdown = memo(({ content, streaming = false }: Assistant
       // biome-ignore lint/suspicious/noArrayIndexKey: a text grows only at its end.
       <Block key={at} text={text} />
     ))}
-    {streaming && (
-      <span className="stream-cursor" aria-hidden="true">
-        ▍
-      </span>
-    )}
+    {streaming && <CalmSign className="stream-cursor">▍</CalmSign>}
   </div>
 ));
 

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { CaretDown } from '#icon/CaretDown';
 import { CaretRight } from '#icon/CaretRight';
 import type { ToolStep } from '#shared/records/assistant';
+import { CalmSign } from '../../controls/calm-sign';
 import { collapseToolSteps, ToolStepsTrace } from './tool-steps';
 
 interface ThinkingBlockProps {
@@ -27,7 +28,7 @@ export function ThinkingBlock({ thought = '', steps = [], activity = '', streami
   const summary = streaming ? runningSummary(hasThought, steps, activity) : finishedSummary(hasThought, steps);
   const line = (
     <>
-      {streaming && <i className="pulse" />}
+      {streaming && <CalmSign className="pulse" />}
       <span className="cut">{summary}</span>
     </>
   );

@@ -7,6 +7,7 @@ import { PencilSimple } from '#icon/PencilSimple';
 import { SlidersHorizontal } from '#icon/SlidersHorizontal';
 import { Stop } from '#icon/Stop';
 import { WarningCircle } from '#icon/WarningCircle';
+import { CalmSign } from '../../controls/calm-sign';
 import { IconButton } from '../../controls/icon-button';
 import { formatShortcut } from '../../controls/shortcut';
 import type { ExpansionSession, InlineExpansion } from './inline-expansion';
@@ -37,7 +38,7 @@ export function InlineReviewBar(props: InlineReviewBarProps) {
 const Generating = ({ session, expansion }: InlineReviewBarProps) => (
   <div className="review-row">
     <span className="review-status" role="status">
-      <i className="spinner" />
+      <CalmSign className="spinner" />
       正在扩写：「{extractPromptPreview(session.target.originalSlice, session.promptOverride)}」
     </span>
     <button type="button" className="tool" title="停止生成 (Esc)" onClick={expansion.stopGenerating}>
