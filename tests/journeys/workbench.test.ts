@@ -181,6 +181,7 @@ test('the left sidebar is dragged, dragged shut, and brought back from its edge'
   await page.keyboard.press('Enter');
   await hasWidth(403);
   await page.setViewportSize({ width: 1400, height: 880 });
+  await hasWidth(588);
   await dragTo(340);
   await hasWidth(342);
   await page.mouse.up();
