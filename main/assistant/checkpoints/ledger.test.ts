@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
-import type { CanvasPage } from '#shared/records/board';
+import type { BoardPatchOp, CanvasPage } from '#shared/records/board';
 import type { RenamePair } from '#shared/records/workspace';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import { VaultBookAdapter } from '../../book';
@@ -134,6 +134,64 @@ describe('undo', () => {
     adapter.upsertCard({ id: 'd', title: '作者又改过' });
     expect(() => ledger.undoCheckpoint(last, false, adapter)).toThrow('手动修改或删除');
     expect(titles()).toMatchObject({ d: '作者又改过' });
+  });
+
+  describe('of a change to the board', () => {
+    type Ops = BoardPatchOp[];
+    const pageId = 'page-main';
+    const empty = { frames: [], placements: [], edges: [] };
+    const place = (id: string, x = 0, on = pageId): BoardPatchOp => {
+      return { op: 'upsertPlacement', pageId: on, placement: { id, cardId: id, position: { x, y: 0 } } };
+    };
+    const remove = (id: string): BoardPatchOp => ({ op: 'deletePlacement', pageId, id });
+    const line = (source: string, target: string, label: string): BoardPatchOp => {
+      return { op: 'upsertEdge', pageId, edge: { id: `${source}-${target}`, source, target, label } };
+    };
+    const frame = (title: string, x = 0): BoardPatchOp => {
+      const size = { width: 9, height: 9 };
+      return { op: 'upsertFrame', pageId, frame: { id: 'f', title, position: { x, y: 0 }, size } };
+    };
+    const addPage = (id: string): BoardPatchOp => {
+      return { op: 'upsertPage', page: { id, name: id, edgeStyle: 'smooth', ...empty } };
+    };
+    const deletePage = (id: string): BoardPatchOp => ({ op: 'deletePage', id });
+    const drawn = [place('a'), place('b'), place('c'), line('a', 'b', '因'), frame('雨'), addPage('暗线')];
+
+    function take(change: Ops, since: Ops) {
+      const ledger = open();
+      adapter.patchBoard(drawn);
+      const { changeId } = ledger.recordCheckpoint(adapter.patchBoard(change), '').fileChange;
+      const { board } = adapter.patchBoard(since);
+      return { board, undo: () => ledger.undoCheckpoint(changeId, false, adapter) };
+    }
+
+    test.each<[string, Ops, Ops, Ops?]>([
+      ['a new card', [place('n')], [place('a', 5), remove('c'), line('b', 'a', '果')]],
+      ['a deleted card and its line', [remove('b')], [place('a', 5), place('d')]],
+      ['a deleted card whose line has lost its other end', [remove('b')], [remove('a')]],
+      ['the name of a frame that was dragged since', [frame('雪')], [frame('雪', 5)], [frame('雨', 5)]],
+      ['the label of a line', [line('a', 'b', '果')], [place('b', 5), deletePage('暗线')]],
+      ['a new page that is shown', [addPage('新'), { op: 'setActivePage', id: '新' }], [place('a', 5)]],
+      ['a deleted page', [deletePage('暗线')], [place('a', 5), addPage('明线')]],
+      ['a page made anew', [{ op: 'replacePageContent', pageId, name: '新', ...empty }], [place('d')]],
+    ])('keeps what the writer has done since: %s', (_, change, since, kept = since) => {
+      take(change, since).undo();
+      const board = adapter.readBoard();
+      adapter = new VaultBookAdapter(temporaryFolder());
+      expect(board).toEqual({ ...adapter.patchBoard([...drawn, ...kept]).board, updatedAt: board.updatedAt });
+    });
+
+    test.each<[string, Ops, Ops]>([
+      ['has dragged the same card', [place('a', 5)], [place('a', 6)]],
+      ['has deleted the new card', [place('n')], [remove('n')]],
+      ['has drawn a line to the new card', [place('n')], [line('n', 'a', '果')]],
+      ['has put a card on the new page', [addPage('新')], [place('d', 0, '新')]],
+      ['has deleted all pages but the new one', [addPage('新')], [deletePage(pageId), deletePage('暗线')]],
+    ])('is refused when the writer %s', (_, change, since) => {
+      const { board, undo } = take(change, since);
+      expect(undo).toThrow('手动修改或删除');
+      expect(adapter.readBoard()).toEqual(board);
+    });
   });
 });
 

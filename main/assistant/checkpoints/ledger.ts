@@ -1,9 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import type { BookCard, CardCollection } from '#shared/records/cards';
 import type { RenamePair } from '#shared/records/workspace';
-import { attempt } from '../../attempt';
-import { BOARD_REL_PATH, CARDS_REL_PATH, type DocumentBefore, type VaultBookAdapter } from '../../book';
+import type { DocumentBefore, VaultBookAdapter } from '../../book';
 import { SandboxError } from '../../errors';
 import { keepBadCopy, type WriteSnapshot } from '../../files';
 import { followUp } from '../../follow-up';
@@ -19,6 +17,7 @@ import {
   renamedRecords,
 } from './record';
 import { reconcilePendingCheckpointsOnDisk } from './settle';
+import { textWithout } from './take-out';
 
 export const LEDGER_FILENAME = 'checkpoints.json';
 
@@ -96,8 +95,8 @@ export class CheckpointLedger {
 
   /**
    * Gives the file its text from before the write. When later writes to it are still in force, they are taken back too
-   * if `includeLater` allows that. Only a file that still has the assistant's last text is touched, so nothing that the
-   * writer has typed since is lost. Returns what was undone, newest first.
+   * if `includeLater` allows that. Only what is still as the assistant left it is touched, so nothing that the writer
+   * has done since is lost. Returns what was undone, newest first.
    */
   undoCheckpoint(changeId: string, includeLater: boolean, adapter: VaultBookAdapter) {
     const target = this.#records.find((record) => record.changeId === changeId);
@@ -184,31 +183,3 @@ function planCheckpointUndo(chosen: readonly CheckpointRecord[], now: { content:
   }
   return { relPath, existedBefore: content !== null, beforeContent: content ?? '' };
 }
-
-/** Null when there was no file before the write, undefined when the write can't be taken out of this text. */
-function textWithout(write: CheckpointRecord, now: string): string | null | undefined {
-  const { relPath, existedBefore, beforeContent, afterContent } = write;
-  if (isSameContent(relPath, now, afterContent)) return existedBefore ? beforeContent : null;
-  return relPath === CARDS_REL_PATH ? attempt(() => cardsWithout(write, now)) : undefined;
-}
-
-/** The board also stores which of its pages is shown, and so changes when the writer only looks at it. */
-function isSameContent(relPath: string, a: string, b: string): boolean {
-  if (a === b || relPath !== BOARD_REL_PATH) return a === b;
-  const contentOf = (text: string) => JSON.stringify({ ...JSON.parse(text), activePageId: '', updatedAt: '' });
-  return attempt(() => contentOf(a) === contentOf(b)) ?? false;
-}
-
-/** All cards of a book are one file. Those that the write has left alone stay as they are now. */
-function cardsWithout({ existedBefore, beforeContent, afterContent }: CheckpointRecord, now: string) {
-  const box: CardCollection = JSON.parse(now);
-  const before: BookCard[] = existedBefore ? JSON.parse(beforeContent).cards : [];
-  const [old, written, current] = [textsById(before), textsById(JSON.parse(afterContent).cards), textsById(box.cards)];
-  const changed = new Set([...old.keys(), ...written.keys()].filter((id) => old.get(id) !== written.get(id)));
-  if ([...changed].some((id) => current.get(id) !== written.get(id))) return undefined;
-  const cards = box.cards.filter(({ id }) => !changed.has(id));
-  for (const [place, card] of before.entries()) if (changed.has(card.id)) cards.splice(place, 0, card);
-  return JSON.stringify({ ...box, cards });
-}
-
-const textsById = (cards: readonly BookCard[]) => new Map(cards.map((card) => [card.id, JSON.stringify(card)]));
