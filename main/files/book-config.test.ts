@@ -51,3 +51,10 @@ test('a configuration file that would hold up everybody is not read', () => {
     expect(() => readBookConfigJson(book, 'cards.json')).toThrow(expect.objectContaining({ code: 'FILE_TOO_LARGE' }));
   }
 });
+
+test('a change that would make a configuration file too large to be read leaves it as it was', () => {
+  const write = (text: string) => writeBookConfigJson(book, 'cards.json', '.quilvane/cards.json', { text });
+  write('一');
+  expect(() => write('字'.repeat(6_000_000))).toThrow('文件过大，超出读取限制: .quilvane/cards.json');
+  expect(readBookConfigJson(book, 'cards.json')).toEqual({ text: '一' });
+});
