@@ -71,8 +71,8 @@ test('a folder is mounted, searched, read around the place that was found, and q
 
   // Reading back, a page of long paragraphs comes in several answers, and what was in view stays there.
   const first = Number((await numbers())[0]!.slice(1));
-  await reader.getByRole('button', { name: '加载前文' }).click();
-  // The way to the button reads a page already. The click gets another one when it comes after that.
+  // Whoever scrolls to the button reads a page by that alone, and the button may be gone before it is pressed.
+  await reader.getByRole('button', { name: '加载前文' }).dispatchEvent('click');
   await expect.poll(async () => Number((await numbers())[0]!.slice(1))).toBeLessThanOrEqual(first - 18);
   expect(isWhole(await numbers())).toBe(true);
 
