@@ -59,7 +59,7 @@ test('a search ends when it fails, grows too long or the turn is stopped', async
   const endless = await engine((_, response) => {
     const write = () => {
       written += 65_536;
-      response.write('<item>'.repeat(10_923), () => response.destroyed || write());
+      response.write('<item>'.repeat(10_923), (error) => error || response.destroyed || write());
     };
     write();
   });
