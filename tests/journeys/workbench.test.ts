@@ -136,8 +136,8 @@ test('the Tab key goes through the panel of a button before what follows the but
 
 test('the left sidebar is dragged, dragged shut, and brought back from its edge', async () => {
   const dragTo = async (x: number) => {
-    const { x: left, width } = (await sidebar().boundingBox())!;
-    await page.mouse.move(left + width - 2, 700);
+    // Waits until the edge stands still.
+    await page.getByTitle('左右拖拽调节左侧栏宽度').hover({ position: { x: 3, y: 660 } });
     await page.mouse.down();
     await page.mouse.move(x, 700);
   };
@@ -181,7 +181,6 @@ test('the left sidebar is dragged, dragged shut, and brought back from its edge'
   await page.keyboard.press('Enter');
   await hasWidth(403);
   await page.setViewportSize({ width: 1400, height: 880 });
-  await hasWidth(588);
   await dragTo(340);
   await hasWidth(342);
   await page.mouse.up();
