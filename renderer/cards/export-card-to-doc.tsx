@@ -1,5 +1,5 @@
 import './card-dialogs.css';
-import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
+import { type FormEvent, useId, useRef, useState } from 'react';
 import { FileText } from '#icon/FileText';
 import { cardFileName } from '#shared/card-file-name';
 import { FieldError } from '../controls/error-note';
@@ -45,11 +45,6 @@ export function ExportCardToDocModal({ target, isPopout = false, onClose }: Expo
   const field = useRef<HTMLInputElement>(null);
   const formId = useId();
 
-  useEffect(() => {
-    const frame = requestAnimationFrame(() => field.current?.select());
-    return () => cancelAnimationFrame(frame);
-  }, []);
-
   async function exportCard(): Promise<void> {
     setError(null);
     const request = { ...target, title: title.trim(), targetDir: folder, bindOrigin: true };
@@ -94,7 +89,7 @@ export function ExportCardToDocModal({ target, isPopout = false, onClose }: Expo
           <input
             ref={field}
             className="input"
-            data-autofocus
+            data-autofocus="select"
             value={title}
             placeholder="输入导出后的文档标题…"
             aria-invalid={error !== null && !title.trim()}

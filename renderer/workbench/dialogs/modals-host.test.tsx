@@ -72,6 +72,20 @@ test('a save that is under way keeps its dialog; one that failed says so, and th
   expect(store().openFiles['一.md']?.content).toBe('改过');
 });
 
+test('a letter typed as soon as a dialog has the keys replaces the name that it suggests', async () => {
+  const selected = new Promise((resolve) => {
+    const focused = ({ target }: Event) => {
+      if (target instanceof HTMLInputElement)
+        queueMicrotask(() => resolve(target.selectionEnd! - target.selectionStart!));
+    };
+    document.addEventListener('focusin', focused);
+  });
+  const question = { title: '重命名', defaultValue: '旧名', confirmLabel: '确定', onSubmit: () => {} };
+  act(() => store().setPromptDialog({ kind: 'input', ...question }));
+  expect(await selected).toBe('旧名'.length);
+  act(() => store().setPromptDialog(null));
+});
+
 const draft = (relPath: string) => ({ workspaceRoot: '/书', relPath, content: '临走写的', updatedAt: `? ${relPath}` });
 
 test('drafts that could not be restored stay on offer, and so do those of a dialog that was only closed', async () => {
