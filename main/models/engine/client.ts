@@ -148,7 +148,9 @@ const fetchStream: typeof fetch = async (address, init) => {
     const reason = await textWithin(MAX_ERROR_BYTES, answer.body, '').catch(() => '');
     return new Response(reason || null, answer);
   }
-  if (answer.headers.get('content-type')?.includes('json')) throw new Error(await answer.text());
+  if (answer.headers.get('content-type')?.includes('json')) {
+    throw new Error(await textWithin(MAX_ERROR_BYTES, answer.body, TOO_LONG));
+  }
   return new Response(answer.body?.pipeThrough(shortEvents()), answer);
 };
 
@@ -156,6 +158,7 @@ const fetchStream: typeof fetch = async (address, init) => {
 const MAX_ERROR_BYTES = 512 * 1024;
 /** A whole chapter, sent at once as the argument of a tool, takes less. */
 const MAX_EVENT_BYTES = 2 * 2 ** 20;
+const TOO_LONG = '服务返回的内容过长，已停止接收';
 
 /** Ends a stream that has a longer event. */
 function shortEvents(): TransformStream<Uint8Array, Uint8Array> {
@@ -166,7 +169,7 @@ function shortEvents(): TransformStream<Uint8Array, Uint8Array> {
       const text = last + Buffer.from(piece).toString('latin1');
       const end = Math.max(text.lastIndexOf('\n\n'), text.lastIndexOf('\n\r\n'));
       length = end < 0 ? length + piece.length : text.length - end;
-      if (length > MAX_EVENT_BYTES) throw new Error('服务返回的内容过长，已停止接收');
+      if (length > MAX_EVENT_BYTES) throw new Error(TOO_LONG);
       last = text.slice(-2);
       out.enqueue(piece);
     },

@@ -201,6 +201,11 @@ test.each(PROTOCOLS)('%s: a stream that was cut off is no answer, and its tools 
   expect(execute).not.toHaveBeenCalled();
 });
 
+test.each(PROTOCOLS)('%s: of what a service sends in place of a stream only so much is read', async (protocol) => {
+  server.script.push({ json: { msg: '错'.repeat(1_000_000) } });
+  await expect(run({ connection: connect({ protocol }) })).rejects.toThrow('服务返回的内容过长，已停止接收');
+});
+
 test.each(PROTOCOLS)('%s: the key does not follow a redirect', async (protocol) => {
   const other = await StubModelServer.start();
   server.script.push({ status: 307, headers: { location: `${other.baseUrl}/chat/completions` } });
