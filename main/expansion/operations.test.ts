@@ -84,6 +84,16 @@ test('the text arrives piece by piece at the window that asked, and ends trimmed
   });
 });
 
+test('a passage has no blank lines where the chapter has none, also while it grows', async () => {
+  const chapterText = '　　夜深了。\n　　四下无人。\n　　((写雨))\n　　天亮了。';
+  server.script.push({ text: ['大雨倾盆。\n\n他', '没有回头。'] });
+  const from = chapterText.indexOf('((');
+  const text = '大雨倾盆。\n　　他没有回头。';
+  expect(await generate(board, { chapterText, from, to: from + 6 })).toMatchObject({ ok: true, data: { text } });
+  const shown = board.sent.map(({ payload }) => (payload as ExpansionChunk).accumulated);
+  expect(shown).toEqual(['大雨倾盆。\n　　他', text, text]);
+});
+
 test('a slow model may take its time while it thinks or writes', async () => {
   server.script.push({ thinking: ['让', '我', '想'], text: ['大', '雨'], delay: 600 });
   expect(await generate(board)).toMatchObject({ ok: true, data: { text: '大雨' } });

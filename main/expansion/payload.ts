@@ -70,7 +70,7 @@ export function buildExpansionPayload(request: ExpansionGenerateRequest): Expans
 }
 
 /** The range of the chapter that the new text replaces. */
-function gapOf({ chapterText, from, to }: ExpansionGenerateRequest) {
+export function gapOf({ chapterText, from, to }: ExpansionGenerateRequest) {
   const text = typeof chapterText === 'string' ? chapterText : '';
   const within = (offset: number, least: number) => Math.min(Math.max(Math.trunc(offset) || 0, least), text.length);
   const start = within(from, 0);

@@ -22,7 +22,8 @@ import {
   isValidEndpointBaseUrl,
 } from '../models';
 import type { AppSettingsStore } from '../settings';
-import { buildExpansionPayload, EXPANSION_SYSTEM_PROMPT, type ExpansionPayload } from './payload';
+import { paragraphsAsIn } from './paragraphs';
+import { buildExpansionPayload, EXPANSION_SYSTEM_PROMPT, type ExpansionPayload, gapOf } from './payload';
 
 export interface ExpansionServices {
   settings: AppSettingsStore;
@@ -82,13 +83,14 @@ export class StatelessExpansionRunner {
     const style = typeof request.stylePrompt === 'string' ? request.stylePrompt : expansionPrefs?.stylePrompt;
     const stylePrompt = style && cutText(style.trim(), MAX_STYLE_PROMPT_CHARS);
     const payload = buildExpansionPayload({ ...request, stylePrompt });
+    const asInChapter = paragraphsAsIn(gapOf(request));
     const { requestId } = request;
     const late = new AbortController();
     const silence = setTimeout(() => late.abort(), this.services.timeoutMs ?? SILENCE_MS).unref();
     const end = setTimeout(() => late.abort(), MAX_MS).unref();
     let accumulated = '';
     const pieces = joinPieces((chunk) => {
-      if (!run.signal.aborted) onChunk({ requestId, chunk, accumulated });
+      if (!run.signal.aborted) onChunk({ requestId, chunk, accumulated: asInChapter(accumulated) });
     });
     const run: Run = {
       payload,
@@ -119,7 +121,7 @@ export class StatelessExpansionRunner {
     const raw = (written.text || accumulated).replaceAll('\0', '').replace(/\r\n?/g, '\n').trim();
     const withoutEcho = (text: string) => trimRepeatedContext(text, payload.chapter);
     // The page looks for repetitions once more, and must not be left with nothing.
-    const text = withoutEcho(withoutEcho(raw));
+    const text = withoutEcho(asInChapter(withoutEcho(raw)));
     if (!text) {
       const message = '扩写未返回有效正文（或仅返回重复上下文），请重试。';
       throw new ExpansionContractError('EXPAND_EMPTY_RESPONSE', message);
