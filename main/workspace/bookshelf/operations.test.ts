@@ -165,6 +165,19 @@ test('the shelf holds the vault and single books, each once, and can give them u
   expect(existsSync(alone)).toBe(true);
 });
 
+test('importing a folder without a book changes nothing, not even which vault new books go to', async () => {
+  const notes = join(folder, '散稿');
+  mkdirSync(notes);
+  writeFileSync(join(notes, '第1章.txt'), '雪');
+  const catalog = await ask('list');
+  expect(await ask('importLocalBook', notes)).toMatchObject({ nothingShown: true, catalog });
+  writeBook(join(notes, '甲'));
+  expect(await ask('importLocalBook', notes)).toMatchObject({
+    nothingShown: false,
+    catalog: { primaryVaultPath: notes },
+  });
+});
+
 test('a chosen vault that is gone is named until it is back, also while another one takes its place', async () => {
   const other = join(folder, '笔记');
   writeBook(join(vault, '甲'));
