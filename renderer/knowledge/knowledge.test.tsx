@@ -110,6 +110,18 @@ test('the passage that was found is in the middle of the page, a very long parag
   vi.restoreAllMocks();
 });
 
+test("a chapter's title is shown once, also when the text itself begins with it", async () => {
+  const paragraphs = [
+    { ordinal: 1, chapterTitle: '第一章 雨夜', text: '第一章 雨夜' },
+    { ordinal: 2, chapterTitle: '第一章 雨夜', text: '雨' },
+    { ordinal: 3, chapterTitle: '第二章 借灯', text: '灯' },
+  ];
+  getState().openKbReader(TARGET);
+  await show(KbReaderModal, { 'kb:readRange': (request) => ({ ...rangeOf(3)(request), paragraphs }) });
+  const shown = document.querySelector('[role=document]')!.textContent;
+  expect(shown).toBe('加载前文#1第一章 雨夜#2雨第二章 借灯#3灯加载后文');
+});
+
 test('a document is shown as what it is by now', async () => {
   const overview = { ...note('开篇'), docKind: 'long_work' as const };
   const refuse = () => {

@@ -78,6 +78,8 @@ interface ParagraphProps {
 
 const Paragraph = memo(function Paragraph({ paragraph: { ordinal, text }, heading, ...props }: ParagraphProps) {
   const { isFound, isSelected } = props;
+  const isHeading = text === heading;
+  const Row = isHeading ? 'h3' : 'p';
   const clicked = ({ target }: MouseEvent) => {
     // A drag that marks words to copy them ends like a click.
     const isDrag = getSelection()?.type === 'Range' && !(target instanceof HTMLButtonElement);
@@ -85,9 +87,8 @@ const Paragraph = memo(function Paragraph({ paragraph: { ordinal, text }, headin
   };
   return (
     <>
-      {heading && <h3>{heading}</h3>}
-      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the number is what is pressed with the keyboard. */}
-      <p
+      {heading && !isHeading && <h3>{heading}</h3>}
+      <Row
         data-ordinal={ordinal}
         className={`para ${isSelected ? 'is-chosen' : isFound ? 'is-found' : ''}`}
         title="点击可选中或取消选中该段用于引用"
@@ -102,7 +103,7 @@ const Paragraph = memo(function Paragraph({ paragraph: { ordinal, text }, headin
           #{ordinal}
         </button>
         <span>{isFound && !isSelected ? <mark>{text}</mark> : text}</span>
-      </p>
+      </Row>
     </>
   );
 });
