@@ -74,15 +74,12 @@ interface CanvasFields extends PageState {
   flow: ReactFlowInstance<StoryNode, StoryFlowEdge> | null;
   /** How often each frame was asked to edit its title. */
   renameFrameSignalById: Record<string, number>;
-  toastMessage: string | null;
   importingOutline: boolean;
 }
 
 interface CanvasActions {
   onNodesChange: OnNodesChange<StoryNode>;
   onEdgesChange: OnEdgesChange<StoryFlowEdge>;
-  /** Shows a message on the canvas for a while, or takes it away. */
-  showToast(message: string | null): void;
   clearSelectionAndInspector(): void;
   showPage(pageId: string): void;
 }
@@ -98,50 +95,38 @@ const NOTHING_OPEN: PageState = {
   contextTarget: null,
 };
 
-const TOAST_MS = 4200;
-
 /**
  * The canvas of this window. Everything here is gone with it: what is to last is sent to the board store and the card
  * store, by the functions in `card-actions.ts`, `frame-edge-actions.ts` and `canvas-transfer.ts`.
  */
-export const useStorylineCanvasState = create<CanvasFields & CanvasActions>()((set, get) => {
-  let toastTimer: ReturnType<typeof setTimeout> | undefined;
-  return {
-    ...NOTHING_OPEN,
-    pageId: '',
-    isPopout: false,
-    nodes: [],
-    edges: [],
-    movingNodeIds: new Set(),
-    flow: null,
-    renameFrameSignalById: {},
-    toastMessage: null,
-    importingOutline: false,
+export const useStorylineCanvasState = create<CanvasFields & CanvasActions>()((set, get) => ({
+  ...NOTHING_OPEN,
+  pageId: '',
+  isPopout: false,
+  nodes: [],
+  edges: [],
+  movingNodeIds: new Set(),
+  flow: null,
+  renameFrameSignalById: {},
+  importingOutline: false,
 
-    onNodesChange: (changes) => set({ nodes: changes.applyTo(get().nodes) }),
-    onEdgesChange: (changes) => set({ edges: changes.applyTo(get().edges) }),
+  onNodesChange: (changes) => set({ nodes: changes.applyTo(get().nodes) }),
+  onEdgesChange: (changes) => set({ edges: changes.applyTo(get().edges) }),
 
-    showToast(toastMessage) {
-      clearTimeout(toastTimer);
-      set({ toastMessage });
-      if (toastMessage) toastTimer = setTimeout(() => set({ toastMessage: null }), TOAST_MS);
-    },
+  clearSelectionAndInspector: () =>
+    set(({ nodes }) => ({
+      inlineEditPlacementId: null,
+      editingFrameId: null,
+      editingEdgeId: null,
+      selectedPlacementIds: [],
+      contextTarget: null,
+      nodes: withSelection(nodes, new Set()),
+    })),
 
-    clearSelectionAndInspector: () =>
-      set(({ nodes }) => ({
-        inlineEditPlacementId: null,
-        editingFrameId: null,
-        editingEdgeId: null,
-        selectedPlacementIds: [],
-        contextTarget: null,
-        nodes: withSelection(nodes, new Set()),
-      })),
-
-    showPage(pageId) {
-      if (pageId !== get().pageId) set({ pageId, ...NOTHING_OPEN });
-    },
-  };
-});
+  showPage(pageId) {
+    if (pageId !== get().pageId) set({ pageId, ...NOTHING_OPEN });
+  },
+}));
 
 /** Selects exactly these nodes. The others stay the same objects, so that they are not drawn again. */
 export const withSelection = (nodes: StoryNode[], selected: ReadonlySet<string>): StoryNode[] =>

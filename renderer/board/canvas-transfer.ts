@@ -10,7 +10,7 @@ import { CARD_DND_MIME, useCardStore } from '../state/card-store';
 import { toWorkspaceRelPath } from '../state/workspace-path';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { isSameLoadedBookRoot, shownPage, useStorylineCanvasState } from './canvas-state';
-import { announce, createCardAt, placeExistingCardAt } from './card-actions';
+import { createCardAt, flashStatus, placeExistingCardAt } from './card-actions';
 import { extractDocSummarySnippet } from './doc-summary';
 import { showNewItem } from './focus-requests';
 import { centreOf, STICKY_CARD_SIZE } from './geometry';
@@ -24,7 +24,6 @@ import {
 /** What comes onto the canvas from elsewhere, and what leaves it as a card. */
 
 const canvas = useStorylineCanvasState;
-const flashStatus = (message: string) => useWorkspaceStore.getState().flashStatus(message);
 
 /** A place in the window, on the board. */
 const onBoard = ({ clientX: x, clientY: y }: MouseEvent) => canvas.getState().flow!.screenToFlowPosition({ x, y });
@@ -111,7 +110,7 @@ export async function handleExportToCard(selectedPlacementIds?: readonly string[
   const card = await upsertCard(input);
   if (!isSameLoadedBookRoot(bookRoot!)) return;
   if (!card) return flashStatus('导出故事线卡片失败');
-  announce(`已导出为新卡片「${card.title}」并存入卡片盒，可在总纲画布拖入串联`);
+  flashStatus(`已导出为新卡片「${card.title}」并存入卡片盒，可在总纲画布拖入串联`);
 }
 
 /** Asks for the document that is to be made of the given cards, in the order of the story. */
@@ -170,5 +169,5 @@ async function importOutline(): Promise<void> {
   ]);
   const [first] = placements;
   showNewItem(first!.id, first!.position, STICKY_CARD_SIZE);
-  announce(`已从大纲导入 ${placements.length} 张卡片并串联`);
+  flashStatus(`已从大纲导入 ${placements.length} 张卡片并串联`);
 }

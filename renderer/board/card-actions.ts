@@ -14,11 +14,7 @@ import { createUniqueBoardItemId, rounded, STICKY_CARD_SIZE } from './geometry';
 const canvas = useStorylineCanvasState;
 const patchBoard = (ops: BoardPatchOp[]) => useBoardStore.getState().patchBoard(ops);
 
-/** Tells the writer on the canvas and in the status line. */
-export function announce(message: string): void {
-  canvas.getState().showToast(message);
-  useWorkspaceStore.getState().flashStatus(message);
-}
+export const flashStatus = (message: string) => useWorkspaceStore.getState().flashStatus(message);
 
 /** Makes a card and places it. An empty one is opened to write in it. */
 export async function createCardAt(
@@ -32,7 +28,7 @@ export async function createCardAt(
   const { origin = { kind: 'manual' } } = extra;
   const card = await useCardStore.getState().upsertCard({ title, content, color, origin });
   if (!isSameLoadedBookRoot(bookRoot)) return;
-  if (!card) return useWorkspaceStore.getState().flashStatus('创建卡片失败，请稍后重试');
+  if (!card) return flashStatus('创建卡片失败，请稍后重试');
   const startInlineEdit = origin.kind === 'manual' && content === '';
   placeExistingCardAt(card.id, point, { pageId: page.id, startInlineEdit });
 }
@@ -63,7 +59,7 @@ export function handleRemoveSelectedPlacements(ids = canvas.getState().selectedP
   const count = new Set(ids).size;
   if (count === 0) return;
   removePlacements(ids);
-  useWorkspaceStore.getState().flashStatus(`已从画布移除 ${count} 张卡片（卡片盒原件保留）`);
+  flashStatus(`已从画布移除 ${count} 张卡片（卡片盒原件保留）`);
 }
 
 function removePlacements(ids: readonly string[]): void {
@@ -98,7 +94,7 @@ const PIN_MESSAGES = {
 };
 
 export const handlePinCard = (cardId: string): void =>
-  announce(PIN_MESSAGES[useCardStore.getState().toggleFloatingCard(cardId)]);
+  flashStatus(PIN_MESSAGES[useCardStore.getState().toggleFloatingCard(cardId)]);
 
 /* Writing on the cards */
 
@@ -139,7 +135,7 @@ export async function handleChangeCardColor(cardId: string, color: BookCardColor
   await latestUpdate;
   if (!bookRoot || !isSameLoadedBookRoot(bookRoot)) return;
   const saved = await handleUpdateCard({ bookId, bookRoot }, { id: cardId, color });
-  if (!saved.ok) announce(saved.error);
+  if (!saved.ok) flashStatus(saved.error);
 }
 
 /* Ways from the board to elsewhere */

@@ -4,7 +4,7 @@ import { useCardStore } from '../state/card-store';
 import { HELD_BACK_MS, onLeaving } from '../state/held-back-edits';
 import { samePathHere } from '../state/workspace-path';
 import { type CardDraft, shownPage, useStorylineCanvasState } from './canvas-state';
-import { announce, handleStartInlineEdit, handleStopInlineEdit, handleUpdateCard } from './card-actions';
+import { flashStatus, handleStartInlineEdit, handleStopInlineEdit, handleUpdateCard } from './card-actions';
 
 /** Texts that could not be saved, by the placement on which they were written. The next edit there goes on with them. */
 const unsaved = new Map<string, CardDraft>();
@@ -55,7 +55,7 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
       if (saved.ok) return true;
       sent = before;
       unsaved.set(placementId, written);
-      announce(saved.error);
+      flashStatus(saved.error);
       const isFree = useStorylineCanvasState.getState().inlineEditPlacementId === null;
       if (isFree && shownPage()?.placements.some(({ id }) => id === placementId)) handleStartInlineEdit(placementId);
       return false;

@@ -8,7 +8,7 @@ import { HeldBridge } from '../../tests/held-bridge';
 import { useBoardStore } from '../state/board-store';
 import { useCardStore } from '../state/card-store';
 import { saveHeldBackEdits } from '../state/held-back-edits';
-import { useStorylineCanvasState } from './canvas-state';
+import { useWorkspaceStore } from '../state/workspace-store';
 import { handleChangeCardColor, handleStartInlineEdit } from './card-actions';
 import { StorylineCanvas } from './storyline-canvas';
 
@@ -111,7 +111,7 @@ test('a text that cannot be saved opens again, with the reason', async () => {
   expect(area()).toBeNull();
   await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
   expect(area()!.value).toBe('父亲出海。');
-  expect(useStorylineCanvasState.getState().toastMessage).toBe('磁盘已满');
+  expect(useWorkspaceStore.getState().statusMessage).toBe('磁盘已满');
 });
 
 test('a colour that ends the writing does not bring the old text back', async () => {

@@ -184,7 +184,7 @@ test('documents of the book and cards of the box are dropped on the board', asyn
 test('the outline becomes a row of cards below everything, and a page becomes a card', async () => {
   const before = shown();
   await button('从大纲导入').click();
-  await main.getByText('已从大纲导入 3 张卡片并串联').first().waitFor();
+  await main.getByText('已从大纲导入 3 张卡片并串联').waitFor();
   await stored(() => shown().placements.length).toBe(before.placements.length + 3);
   expect(
     shown()
@@ -228,6 +228,9 @@ test('the board is used in two windows at once, and no text is lost when the pag
   await own.getByRole('tab', { name: '主线', selected: true }).waitFor();
   await main.getByRole('tab', { name: '支线', selected: true }).waitFor();
   expect(await seriousFaults(own)).toEqual([]);
+
+  await button('整图导出为卡片', own).click();
+  await own.getByText('已导出为新卡片「主线（剧情汇总）」').waitFor();
 });
 
 test('a board that was changed elsewhere, by a synchronised folder for one, shows as it is now', async () => {

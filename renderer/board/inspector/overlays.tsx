@@ -4,6 +4,7 @@ import { TreeStructure } from '#icon/TreeStructure';
 import { CardDetailEditorModal } from '../../cards/card-detail-editor';
 import { ExportCardToDocModal } from '../../cards/export-card-to-doc';
 import { useCardStore } from '../../state/card-store';
+import { useWorkspaceStore } from '../../state/workspace-store';
 import { useShownPage, useStorylineCanvasState } from '../canvas-state';
 import { handleImportFromOutline } from '../canvas-transfer';
 import { createCardAt } from '../card-actions';
@@ -14,15 +15,17 @@ import { StoryNodeInspector } from './node-inspector';
 export function StorylineCanvasOverlays() {
   const page = useShownPage();
   const contextTarget = useStorylineCanvasState((state) => state.contextTarget);
-  const toastMessage = useStorylineCanvasState((state) => state.toastMessage);
+  const isPopout = useStorylineCanvasState((state) => state.isPopout);
+  const message = useWorkspaceStore((state) => state.statusMessage);
   return (
     <>
       {page && page.placements.length + page.frames.length === 0 && <EmptyPageHint />}
       {contextTarget && <WhiteboardContextMenu key={keyOf(contextTarget.screenPos)} target={contextTarget} />}
       <StoryNodeInspector />
-      {toastMessage && (
+      {/* The main window shows it in its status bar. */}
+      {isPopout && (
         <p className="toast canvas-toast" role="status">
-          {toastMessage}
+          {message}
         </p>
       )}
       <CardDialogs />

@@ -67,10 +67,9 @@ const STATUS = {
 
 function Status() {
   const saveStatus = useBoardStore((state) => state.saveStatus);
-  const message = useWorkspaceStore((state) => state.statusMessage);
   return (
     <span className="badge cut" role="status">
-      {message ?? STATUS[saveStatus]}
+      {STATUS[saveStatus]}
     </span>
   );
 }
