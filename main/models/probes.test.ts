@@ -3,9 +3,10 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { ScriptedHost } from '../../host/scripted';
+import { scriptedGround } from '../../tests/scripted-ground';
 import { StubModelServer } from '../../tests/stub-model-server';
 import { temporaryFolder } from '../../tests/temporary-folder';
-import { AppSettingsStore } from '../settings';
+import { AppSettingsStore, registerSettingsIpcHandlers } from '../settings';
 import { startModels } from '.';
 import { buildEndpointUrl, buildModelsEndpointUrl, extractModelIdsFromResponse } from './probes';
 
@@ -113,6 +114,27 @@ test('a profile is tested as it stands in the form', async () => {
   });
   expect(await providers.testConnection({ providerId: 'ollama', baseUrl: server.baseUrl })).toMatchObject({ ok: true });
   expect(server.chats.at(-1)?.headers.authorization).toBeUndefined();
+});
+
+test('a page cannot send a profile’s key elsewhere by changing the address in the settings first', async () => {
+  const ground = scriptedGround(temporaryFolder(), () => null);
+  registerSettingsIpcHandlers(ground.ipc, { ...ground, ...startModels(ground) });
+  const ask = (operation: string, sent: unknown) => ground.host.request(ground.main, `settings:${operation}`, sent);
+  const moved = { baseUrl: server.baseUrl };
+  await ask('saveProvider', { providerId: 'openai', apiKey: 'saved' });
+  const refused = await ask('updateApp', { theme: 'dark', providerConfigs: { openai: moved } });
+  await ask('testProvider', { providerId: 'openai', ...moved });
+  expect(server.requests).toEqual([]);
+  expect(refused).toEqual({ ok: false, error: '修改接口地址或协议后，请重新填写 API 密钥（或先清除旧密钥）。' });
+  expect(ground.settings.load()).toMatchObject({ theme: 'harebloom', providerConfigs: {} });
+
+  await ask('saveProvider', { providerId: 'openai', ...moved, apiKey: 'typed' });
+  const providerConfigs = { openai: { ...moved, model: 'x' }, kimi: moved };
+  expect(await ask('updateApp', { providerConfigs })).toMatchObject({ ok: true, data: { providerConfigs } });
+  expect(await ask('testProvider', { providerId: 'openai' })).toMatchObject({ data: { ok: true, model: 'x' } });
+  expect(server.chats[0]?.headers.authorization).toBe('Bearer typed');
+  // An entry without an address means the vendor's own, which the key is not for either.
+  expect(await ask('updateApp', { providerConfigs: { openai: {} } })).toMatchObject({ ok: false });
 });
 
 test('an older local server lists its models in its own way', async () => {

@@ -5,9 +5,9 @@ import type {
   SaveProviderPayload,
   TestProviderPayload,
 } from '#shared/records/models';
-import type { ApiConnection, ProviderConfig } from '#shared/records/settings';
+import type { ApiConnection, AppSettings, AppSettingsPatch, ProviderConfig } from '#shared/records/settings';
 import { trimmedText, withoutUndefined } from '#shared/values';
-import type { AppSettingsStore } from '../settings';
+import { type AppSettingsStore, sanitizeProviderConfigs } from '../settings';
 import {
   applyTarget,
   assertSameEndpoint,
@@ -43,7 +43,7 @@ export class ProviderManager {
     await this.vault.unlock({ toChange: true });
     if (!isProviderId(payload.providerId)) throw new Error(`未知的模型平台：${payload.providerId}`);
     const preset = findPreset(payload.providerId);
-    const { id, defaultBaseUrl, defaultModel, protocol } = preset;
+    const { id, defaultBaseUrl, defaultModel } = preset;
     const { apiConnections } = this.settings.load();
     const current = this.#profile(preset);
     const baseUrl =
@@ -51,7 +51,7 @@ export class ProviderManager {
     const model = payload.model === undefined ? current.model : (trimmedText(payload.model) ?? defaultModel);
     const apiKey = trimmedText(payload.apiKey);
     const keepsKey = !payload.clearApiKey && !apiKey;
-    if (keepsKey && current.apiKey) assertSameEndpoint({ protocol, baseUrl: current.baseUrl }, protocol, baseUrl);
+    if (keepsKey) this.#assertKeyStays(preset, baseUrl);
 
     const existing = apiConnections?.find((connection) => connection.id === id);
     // The connection may have been moved to a server of the user's own, and stays there.
@@ -88,11 +88,28 @@ export class ProviderManager {
     return this.listProfiles();
   }
 
+  /** For patches with provider configurations. Throws when one would take a stored key to another address. */
+  async updateSettings(patch: AppSettingsPatch): Promise<AppSettings> {
+    await this.vault.unlock();
+    const { providerConfigs } = this.settings.load();
+    const next = sanitizeProviderConfigs({ ...providerConfigs, ...patch.providerConfigs });
+    for (const preset of PROVIDER_PRESETS) {
+      this.#assertKeyStays(preset, next[preset.id]?.baseUrl ?? preset.defaultBaseUrl);
+    }
+    return this.settings.update(patch);
+  }
+
   async testConnection(payload: TestProviderPayload, timeoutMs?: number): Promise<ConnectionTestResult> {
     await this.vault.unlock();
     const { testProfile } = await import('./probes');
     const preset = findPreset(payload.providerId);
     return testProfile(preset, this.#profile(preset), payload, timeoutMs);
+  }
+
+  #assertKeyStays(preset: ProviderPreset, nextBaseUrl: string): void {
+    const { protocol } = preset;
+    const { baseUrl, apiKey } = this.#profile(preset);
+    if (apiKey && nextBaseUrl !== baseUrl) assertSameEndpoint({ protocol, baseUrl }, protocol, nextBaseUrl);
   }
 
   #profile({ id, defaultBaseUrl, defaultModel }: ProviderPreset) {

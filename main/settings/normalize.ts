@@ -129,7 +129,7 @@ function sanitizeStandaloneBookPaths(raw: unknown): string[] {
   return keepDistinct(paths, (path) => path, MAX_STANDALONE_BOOKS);
 }
 
-function sanitizeProviderConfigs(raw: unknown): AppSettings['providerConfigs'] {
+export function sanitizeProviderConfigs(raw: unknown): AppSettings['providerConfigs'] {
   const configs = Object.entries(isPlainObject(raw) ? raw : {}).flatMap(([id, config]) => {
     if (!isProviderId(id) || !isPlainObject(config)) return [];
     const kept: ProviderConfig = withoutUndefined({
