@@ -193,7 +193,7 @@ test('a profile’s key goes to no other host, and to no other provider', async 
   expect(await profile('deepseek')).toMatchObject({ baseUrl: 'https://api.deepseek.com/v1' });
 });
 
-test('a saved profile changes the connection with its id, but does not move it', async () => {
+test('a saved profile changes the connection with its id, but moves it only with a new key', async () => {
   const proxy = 'https://proxy.example/v1';
   await connections.saveConnection({ ...mine, id: 'deepseek', baseUrl: proxy, apiKey: 'proxy key' });
   await providers.saveProfile({ providerId: 'deepseek', model: 'x' });
@@ -204,6 +204,12 @@ test('a saved profile changes the connection with its id, but does not move it',
   });
   expect(settings.load().apiConnections?.[0]?.enabledModels).toEqual(['x', 'm']);
   await expect(providers.saveProfile({ providerId: 'deepseek', baseUrl: '' })).rejects.toThrow(MOVED);
+  // A new key is for the address of the profile, so the proxy must not get it.
+  await providers.saveProfile({ providerId: 'deepseek', apiKey: 'new' });
+  expect(await connections.resolveConnection('deepseek')).toMatchObject({
+    baseUrl: 'https://api.deepseek.com/v1',
+    apiKey: 'new',
+  });
 
   await providers.saveProfile({ providerId: 'ollama' });
   expect(settings.load().apiConnections?.[1]).toMatchObject({ id: 'ollama', protocol: 'ollama', apiKeyOptional: true });

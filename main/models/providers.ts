@@ -54,8 +54,9 @@ export class ProviderManager {
     if (keepsKey) this.#assertKeyStays(preset, baseUrl);
 
     const existing = apiConnections?.find((connection) => connection.id === id);
-    // The connection may have been moved to a server of the user's own, and stays there.
-    const staysWhere = payload.baseUrl === undefined ? existing : undefined;
+    // The connection may have been moved to a server of the user's own, and stays there. But a new key is for the
+    // profile's address.
+    const staysWhere = payload.baseUrl === undefined && !apiKey ? existing : undefined;
     const connection: ApiConnection = {
       id,
       name: preset.name,
