@@ -129,6 +129,15 @@ test('resolves the requested connection and model, or else the assistant’s', a
   expect(await connections.resolveConnection()).toMatchObject({ id: 'mine' });
 });
 
+test('a connection that is saved while it is resolved gives its old address no new key', async () => {
+  await connections.saveConnection({ ...mine, apiKey: 'old' });
+  const [{ baseUrl, apiKey }] = await Promise.all([
+    connections.resolveConnection('mine'),
+    connections.saveConnection({ ...mine, baseUrl: 'https://b.example/v1', apiKey: 'new' }),
+  ]);
+  expect([baseUrl, apiKey]).toEqual([mine.baseUrl, 'old']);
+});
+
 test('slots of a deleted connection move to the first one left, or to none', async () => {
   await connections.saveConnection(mine);
   await connections.saveConnection({ ...mine, id: 'kimi', apiKey: 'key', applyTo: 'both' });

@@ -67,7 +67,9 @@ export class ApiConnectionManager {
    * not exist: the result then has no key.
    */
   async resolveConnection(connectionId?: string, model?: string): Promise<ResolvedConnection> {
-    const connections = await this.ensureMigrated();
+    await this.vault.unlock();
+    // From here on nothing waits, or an old address could get a new key.
+    const connections = this.#connections();
     const { assistantTarget, activeProviderId } = this.settings.load();
     const given = trimmedText(connectionId);
     const ofAssistant = assistantTarget.kind === 'builtin-engine' ? assistantTarget : undefined;
@@ -175,7 +177,8 @@ export class ApiConnectionManager {
     const typed = trimmedText(apiKey);
     const savedId = trimmedText(id);
     if (typed || !savedId) return typed ?? '';
-    const saved = (await this.ensureMigrated()).find((connection) => connection.id === savedId);
+    await this.vault.unlock();
+    const saved = this.#connections().find((connection) => connection.id === savedId);
     const stored = saved ? storedApiKey(this.vault, savedId) : '';
     return !saved || !stored || isSameBoundEndpoint(saved, protocolOf(protocol), baseUrl) ? stored : null;
   }
