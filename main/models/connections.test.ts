@@ -59,6 +59,17 @@ test('the profiles of earlier versions become connections, once', async () => {
   expect(await connections.listConnections()).toHaveLength(2);
 });
 
+test('a migration that failed leaves no old key behind, which a new address would get', async () => {
+  await providers.saveProfile({ providerId: 'kimi', apiKey: 'old' });
+  vi.spyOn(settings, 'update').mockImplementationOnce(() => {
+    throw new Error('disk full');
+  });
+  await expect(connections.listConnections()).rejects.toThrow('disk full');
+  const moved = { baseUrl: 'https://b.example/v1', apiKey: 'new' };
+  await providers.saveProfile({ providerId: 'kimi', ...moved });
+  expect(await connections.resolveConnection('kimi')).toMatchObject(moved);
+});
+
 test('a new user has no connections, and resolving says so', async () => {
   expect(await connections.listConnections()).toEqual([]);
   expect(settings.load().apiConnections).toEqual([]);
@@ -151,6 +162,22 @@ test('slots of a deleted connection move to the first one left, or to none', asy
   expect(await connections.deleteConnection('mine')).toEqual([]);
   const toNone = { kind: 'builtin-engine', modelId: '' };
   expect(settings.load()).toMatchObject({ assistantTarget: toNone, expansionTarget: toNone });
+});
+
+test('a key that could not be deleted, or has lost its connection, goes to no other address', async () => {
+  await connections.saveConnection({ ...mine, apiKey: 'key' });
+  vi.spyOn(vault, 'update').mockImplementationOnce(() => {
+    throw new Error('disk full');
+  });
+  await expect(connections.deleteConnection('mine')).rejects.toThrow('disk full');
+  expect(await connections.resolveConnection('mine')).toMatchObject({ baseUrl: mine.baseUrl, apiKey: 'key' });
+
+  settings.update({ apiConnections: [] });
+  const elsewhere = { ...mine, baseUrl: 'https://b.example/v1' };
+  await expect(connections.saveConnection(elsewhere)).rejects.toThrow(MOVED);
+  vault.set('api-conn:zhipu:apiKey', 'key');
+  await expect(providers.saveProfile({ providerId: 'zhipu', baseUrl: mine.baseUrl })).rejects.toThrow(MOVED);
+  expect(await connections.saveConnection({ ...elsewhere, apiKey: 'new' })).toMatchObject([{ hasApiKey: true }]);
 });
 
 test('a connection that is saved while another is deleted stays', async () => {

@@ -116,7 +116,7 @@ export class ApiConnectionManager {
     const existing = connections.find((connection) => connection.id === id);
     const apiKey = trimmedText(payload.apiKey);
     const keepsKey = !payload.clearApiKey && !apiKey;
-    if (existing && keepsKey && storedApiKey(this.vault, id)) assertSameEndpoint(existing, protocol, baseUrl);
+    if (keepsKey && storedApiKey(this.vault, id)) assertSameEndpoint(existing, protocol, baseUrl);
 
     const listed = (payload.enabledModels ?? []).flatMap((model) => trimmedText(model) ?? []);
     const defaultModel = trimmedText(payload.defaultModel) ?? listed[0] ?? '';
@@ -149,14 +149,15 @@ export class ApiConnectionManager {
     const { assistantTarget, expansionTarget } = this.settings.load();
     const orFallback = (target: typeof assistantTarget) =>
       target.kind === 'builtin-engine' && (target.connectionId ?? target.providerId) === id ? fallback : target;
-    this.settings.update({
-      apiConnections: rest,
-      // An empty record removes the stored one.
-      providerConfigs: isProviderId(id) ? { [id]: {} } : {},
-      assistantTarget: orFallback(assistantTarget),
-      expansionTarget: orFallback(expansionTarget),
+    writeWithKeys(this.settings, this.vault, withoutKeys(id), () => {
+      this.settings.update({
+        apiConnections: rest,
+        // An empty record removes the stored one.
+        providerConfigs: isProviderId(id) ? { [id]: {} } : {},
+        assistantTarget: orFallback(assistantTarget),
+        expansionTarget: orFallback(expansionTarget),
+      });
     });
-    this.vault.update(withoutKeys(id));
     return this.listConnections();
   }
 
@@ -202,13 +203,14 @@ export class ApiConnectionManager {
       target.kind === 'builtin-engine' && !target.connectionId && migrated.some(({ id }) => id === target.providerId)
         ? { ...target, connectionId: target.providerId }
         : target;
-    this.vault.update(keys);
-    const changed = this.settings.update({
-      apiConnections: migrated,
-      assistantTarget: connected(assistantTarget),
-      expansionTarget: connected(expansionTarget),
+    writeWithKeys(this.settings, this.vault, keys, () => {
+      this.settings.update({
+        apiConnections: migrated,
+        assistantTarget: connected(assistantTarget),
+        expansionTarget: connected(expansionTarget),
+      });
     });
-    return changed.apiConnections ?? migrated;
+    return this.settings.load().apiConnections ?? migrated;
   }
 }
 
@@ -235,13 +237,13 @@ export function checkedBaseUrl(baseUrl: unknown): string {
   );
 }
 
-/** Throws when a stored key would be sent to another endpoint from now on. */
+/** Throws when a stored key would be sent to another endpoint from now on, or when nobody knows which it was for. */
 export function assertSameEndpoint(
-  saved: Pick<ApiConnection, 'protocol' | 'baseUrl'>,
+  saved: Pick<ApiConnection, 'protocol' | 'baseUrl'> | undefined,
   protocol: ApiProtocol,
   baseUrl: string,
 ): void {
-  if (isSameBoundEndpoint(saved, protocol, baseUrl)) return;
+  if (saved && isSameBoundEndpoint(saved, protocol, baseUrl)) return;
   throw new Error('修改接口地址或协议后，请重新填写 API 密钥（或先清除旧密钥）。');
 }
 

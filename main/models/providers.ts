@@ -16,7 +16,7 @@ import {
   replaceConnection,
   writeWithKeys,
 } from './connections';
-import { maskApiKey, secretKeyForApiConnection, secretKeyForProvider, storedApiKey } from './keys';
+import { maskApiKey, secretKeyForApiConnection, secretKeyForProvider } from './keys';
 import { findPreset, mapLegacyPresetProtocol, PROVIDER_PRESETS, type ProviderPreset } from './presets';
 import type { SecretVault } from './vault';
 
@@ -66,7 +66,7 @@ export class ProviderManager {
       defaultModel: model,
       ...(preset.apiKeyOptional && { apiKeyOptional: true }),
     };
-    if (existing && keepsKey && storedApiKey(this.vault, id)) {
+    if (keepsKey && this.vault.has(secretKeyForApiConnection(id))) {
       assertSameEndpoint(existing, connection.protocol, connection.baseUrl);
     }
 
