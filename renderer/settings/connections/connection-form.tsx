@@ -1,4 +1,4 @@
-import { type FormEvent, type KeyboardEvent, memo, useRef, useState } from 'react';
+import { type FormEvent, type KeyboardEvent, type MouseEvent, memo, useState } from 'react';
 import { ArrowsClockwise } from '#icon/ArrowsClockwise';
 import { CheckCircle } from '#icon/CheckCircle';
 import { Eye } from '#icon/Eye';
@@ -43,11 +43,10 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
   const [draft, setDraft] = useState(() => draftOf(edited));
   const [keyShown, setKeyShown] = useState(false);
   const [notice, setNotice] = useState<Notice>(null);
-  const testing = useSettingsStore((state) => state.testingApiConnection);
-  const saving = useSettingsStore((state) => state.savingApiConnection);
-  const isCancelled = useRef(false);
+  const [work, setWork] = useState<'testing' | 'saving' | null>(null);
   const { saveApiConnection, testAndSaveApiConnection } = useSettingsStore.getState();
-  const busy = testing || saving;
+  const testing = work === 'testing';
+  const busy = work !== null;
   const incomplete = !draft.name.trim() || !draft.baseUrl.trim();
   const hasKey = edited?.hasApiKey ?? false;
   const isLocal = draft.protocol === 'ollama';
@@ -56,29 +55,33 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
 
   const payload = () => ({ ...savePayload(draft, edited?.id), ...(isOnlyChoice && { applyTo: 'both' as const }) });
 
-  async function save(): Promise<void> {
+  async function during<T>(started: typeof work, request: Promise<T>): Promise<T> {
+    setWork(started);
+    const answer = await request;
+    setWork(null);
+    return answer;
+  }
+
+  // Saving and testing may take long, and another form may be open by then. That one stays open, and what was only
+  // tested in this one is not saved any more.
+  async function save({ currentTarget: button }: MouseEvent): Promise<void> {
     setNotice(null);
-    if (await saveApiConnection(payload())) onClose();
+    if ((await during('saving', saveApiConnection(payload()))) && button.isConnected) onClose();
   }
 
   async function testAndSave(event: FormEvent): Promise<void> {
     event.preventDefault();
     const form = event.currentTarget;
     setNotice(null);
-    const { ok, saved, message } = await testAndSaveApiConnection(payload(), () => isCancelled.current);
-    // A test may take long, and another form may be open by now.
+    const request = testAndSaveApiConnection(payload(), () => !form.isConnected);
+    const { ok, saved, message } = await during('testing', request);
     if (saved && form.isConnected) onClose();
     else if (!ok) setNotice({ isError: true, text: message });
   }
 
-  function cancel(): void {
-    isCancelled.current = true;
-    onClose();
-  }
-
   async function clearKey(): Promise<void> {
     const { apiKey: _, ...payload } = savePayload(draft, edited?.id);
-    if (!(await saveApiConnection({ ...payload, clearApiKey: true }))) return;
+    if (!(await during('saving', saveApiConnection({ ...payload, clearApiKey: true })))) return;
     setDraft((typed) => ({ ...typed, apiKey: '' }));
     setNotice({ isError: false, text: '已清除已保存的 API 密钥' });
   }
@@ -150,7 +153,7 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
             <span>{notice.text}</span>
           </p>
         )}
-        <button type="button" className="button is-quiet" onClick={cancel}>
+        <button type="button" className="button is-quiet" onClick={onClose}>
           取消
         </button>
         {edited && (
@@ -187,12 +190,14 @@ interface ModelsProps {
 function Models({ draft, id, onChange, onNotice }: ModelsProps) {
   const [filter, setFilter] = useState('');
   const [typed, setTyped] = useState('');
-  const fetching = useSettingsStore((state) => state.fetchingApiModels);
+  const [fetching, setFetching] = useState(false);
   const offered = offeredModels(draft);
 
   async function fetchModels(): Promise<void> {
     onNotice(null);
+    setFetching(true);
     const answer = await useSettingsStore.getState().fetchApiModels(probePayload(draft, id));
+    setFetching(false);
     if (!answer.ok) return onNotice({ isError: true, text: answer.error });
     const { models, message } = answer.data;
     onChange((draft) => withFetchedModels(draft, models));

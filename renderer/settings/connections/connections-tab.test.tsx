@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ListedApiConnection } from '#shared/records/models';
 import { allSettled, HeldBridge } from '../../../tests/held-bridge';
 import { useSettingsStore } from '../../state/settings-store';
@@ -23,9 +23,11 @@ let bridge: HeldBridge;
 let root: Root;
 
 const page = () => document.body.textContent;
+const button = (text: string) =>
+  [...document.querySelectorAll('button')].find(({ textContent }) => textContent === text)!;
 const click = (text: string) =>
   act(async () => {
-    [...document.querySelectorAll('button')].find((button) => button.textContent === text)!.click();
+    button(text).click();
     await allSettled();
   });
 
@@ -70,29 +72,43 @@ test('what was typed stays when the test passes and saving fails', async () => {
   expect(document.querySelector('form')).toBeNull();
 });
 
-test('a slow test does not close the form that was opened after it', async () => {
-  await act(() => bridge.answer('settings:listApiConnections', [CONNECTION]));
-  await click('编辑');
-  await click('测试连接并保存');
-  await click('添加 API 接口');
-  await act(() =>
-    bridge.answer('settings:testApiConnection', { ok: true, model: 'm', latencyMs: 8000, message: '连接成功' }),
-  );
-  await act(() => bridge.answer('settings:saveApiConnection', [CONNECTION]));
-  await act(async () => {
-    await bridge.refuse('settings:getApp', '', 1);
-    await bridge.refuse('settings:getHarnesses', '', 1);
-  });
-  expect(document.querySelector('form')).not.toBeNull();
-});
+describe('a form that was closed has nothing to do with the one that is open now', () => {
+  const RESULT = { ok: true, model: 'm', latencyMs: 8000, message: '连接成功' };
+  const isOff = (text: string) => button(text).disabled;
+  const reopenSettings = () => {
+    act(() => root.render(null));
+    act(() => root.render(<ApiConnectionsTab />));
+  };
 
-test('what was cancelled during a slow test is not saved', async () => {
-  await act(() => bridge.answer('settings:listApiConnections', [CONNECTION]));
-  await click('编辑');
-  await click('测试连接并保存');
-  await click('取消');
-  await act(() =>
-    bridge.answer('settings:testApiConnection', { ok: true, model: 'm', latencyMs: 8000, message: '连接成功' }),
-  );
-  expect(bridge.count('settings:saveApiConnection')).toBe(0);
+  beforeEach(async () => {
+    await act(() => bridge.answer('settings:listApiConnections', [CONNECTION]));
+    await click('编辑');
+  });
+
+  test.each([
+    ['取消', () => click('取消')],
+    ['添加 API 接口', () => click('添加 API 接口')],
+    ['closing the settings', reopenSettings],
+  ])('when it was left by %s during a slow test', async (_, leave) => {
+    await click('获取模型列表');
+    await click('测试连接并保存');
+    expect(['保存', '正在测试…', '正在获取…'].map(isOff)).toEqual([true, true, true]);
+    await leave();
+    await click('编辑');
+    expect(['保存', '测试连接并保存', '获取模型列表'].map(isOff)).toEqual([false, false, false]);
+    await act(() => bridge.answer('settings:testApiConnection', RESULT));
+    expect(bridge.count('settings:saveApiConnection')).toBe(0);
+    expect(document.querySelector('form')).not.toBeNull();
+  });
+
+  test('when it was left while it was saved', async () => {
+    await click('保存');
+    await click('添加 API 接口');
+    await act(() => bridge.answer('settings:saveApiConnection', [CONNECTION]));
+    await act(async () => {
+      await bridge.refuse('settings:getApp', '', 1);
+      await bridge.refuse('settings:getHarnesses', '', 1);
+    });
+    expect(document.querySelector('form')).not.toBeNull();
+  });
 });
