@@ -1,4 +1,4 @@
-import { type FormEvent, type KeyboardEvent, type MouseEvent, memo, useState } from 'react';
+import { type FormEvent, type KeyboardEvent, type MouseEvent, memo, useRef, useState } from 'react';
 import { ArrowsClockwise } from '#icon/ArrowsClockwise';
 import { CheckCircle } from '#icon/CheckCircle';
 import { Eye } from '#icon/Eye';
@@ -44,6 +44,7 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
   const [keyShown, setKeyShown] = useState(false);
   const [notice, setNotice] = useState<Notice>(null);
   const [work, setWork] = useState<'testing' | 'saving' | null>(null);
+  const isCancelled = useRef(false);
   const { saveApiConnection, testAndSaveApiConnection } = useSettingsStore.getState();
   const testing = work === 'testing';
   const busy = work !== null;
@@ -62,8 +63,7 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
     return answer;
   }
 
-  // Saving and testing may take long, and another form may be open by then. That one stays open, and what was only
-  // tested in this one is not saved any more.
+  // Saving and testing may take long, and another form may be open by then. That one stays open.
   async function save({ currentTarget: button }: MouseEvent): Promise<void> {
     setNotice(null);
     if ((await during('saving', saveApiConnection(payload()))) && button.isConnected) onClose();
@@ -73,10 +73,20 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
     event.preventDefault();
     const form = event.currentTarget;
     setNotice(null);
-    const request = testAndSaveApiConnection(payload(), () => !form.isConnected);
+    /** What the writer has changed or deleted since, in another form, must not come back as it was. */
+    const isOutdated = () =>
+      edited !== undefined &&
+      JSON.stringify(useSettingsStore.getState().apiConnections.find(({ id }) => id === edited.id)) !==
+        JSON.stringify(edited);
+    const request = testAndSaveApiConnection(payload(), () => isCancelled.current || isOutdated());
     const { ok, saved, message } = await during('testing', request);
     if (saved && form.isConnected) onClose();
     else if (!ok) setNotice({ isError: true, text: message });
+  }
+
+  function cancel(): void {
+    isCancelled.current = true;
+    onClose();
   }
 
   async function clearKey(): Promise<void> {
@@ -153,7 +163,7 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
             <span>{notice.text}</span>
           </p>
         )}
-        <button type="button" className="button is-quiet" onClick={onClose}>
+        <button type="button" className="button is-quiet" onClick={cancel}>
           取消
         </button>
         {edited && (

@@ -86,10 +86,10 @@ describe('a form that was closed has nothing to do with the one that is open now
   });
 
   test.each([
-    ['取消', () => click('取消')],
-    ['添加 API 接口', () => click('添加 API 接口')],
-    ['closing the settings', reopenSettings],
-  ])('when it was left by %s during a slow test', async (_, leave) => {
+    ['取消', () => click('取消'), 0],
+    ['添加 API 接口', () => click('添加 API 接口'), 1],
+    ['closing the settings', reopenSettings, 1],
+  ])('when it was left by %s during a slow test', async (_, leave, saves) => {
     await click('获取模型列表');
     await click('测试连接并保存');
     expect(['保存', '正在测试…', '正在获取…'].map(isOff)).toEqual([true, true, true]);
@@ -97,8 +97,18 @@ describe('a form that was closed has nothing to do with the one that is open now
     await click('编辑');
     expect(['保存', '测试连接并保存', '获取模型列表'].map(isOff)).toEqual([false, false, false]);
     await act(() => bridge.answer('settings:testApiConnection', RESULT));
-    expect(bridge.count('settings:saveApiConnection')).toBe(0);
+    expect(bridge.count('settings:saveApiConnection')).toBe(saves);
     expect(document.querySelector('form')).not.toBeNull();
+  });
+
+  test('and does not bring back what was changed there meanwhile', async () => {
+    await click('测试连接并保存');
+    reopenSettings();
+    await click('编辑');
+    await click('保存');
+    await act(() => bridge.answer('settings:saveApiConnection', [{ ...CONNECTION, name: '新名' }]));
+    await act(() => bridge.answer('settings:testApiConnection', RESULT));
+    expect(bridge.count('settings:saveApiConnection')).toBe(1);
   });
 
   test('when it was left while it was saved', async () => {
