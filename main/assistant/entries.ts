@@ -15,7 +15,7 @@ import {
   setLeftoverAside,
 } from './checkpoints';
 import type { BookEntry } from './entry';
-import { clearLiveAnswer, closeEntryAcpClient, settlePermissions } from './entry-state';
+import { closeAgent, settlePermissions } from './entry-state';
 import { AssistantSessionStore } from './threads';
 import { interruptedAnswer } from './turn/messages';
 
@@ -105,30 +105,10 @@ export class BookEntries {
       store,
       ledger,
       mcpServer: null,
-      acpClient: null,
-      acpSessionId: null,
-      acpHarnessId: null,
-      acpLaunchFingerprint: null,
-      acpMcpGrantToken: null,
-      acpMcpGrantRevoke: null,
-      busy: false,
+      agent: null,
+      turn: null,
       mutating: false,
-      requestId: null,
-      turnController: null,
-      activeTurnToken: null,
-      activeTurnThreadId: null,
-      activeTurnAllowManuscriptWrite: false,
-      activeTurnEffectiveSkillIds: [],
-      activeTurnTextsRead: new Map(),
-      activity: '',
-      partial: '',
-      partialThought: '',
-      liveToolSteps: [],
-      liveFileChanges: [],
-      liveKbCitations: [],
-      pendingPermissions: new Map(),
       lastError: null,
-      pendingScopeSync: false,
       sessionManuscriptWriteAllowed: false,
     };
     this.#byKey.set(bookRoot ? normalizePathKey(bookRoot) : GLOBAL_BOOK_KEY, entry);
@@ -153,18 +133,19 @@ export class BookEntries {
     const entry = this.#byKey.get(key);
     if (!entry) return;
     this.#byKey.delete(key);
-    const { store, mcpServer } = entry;
-    const interrupted = entry.activeTurnToken && interruptedAnswer(entry, reason);
+    const { store, mcpServer, turn } = entry;
+    const interrupted = turn?.rights && interruptedAnswer(turn, reason);
     if (interrupted) {
       store.getActiveThread().messages.push(interrupted);
       attempt(() => store.saveThread());
-      // The turn itself, which ends now, must not add the same again.
-      clearLiveAnswer(entry);
     }
     store.retire();
-    entry.turnController?.abort(new Error(reason));
-    settlePermissions(entry);
-    await Promise.allSettled([closeEntryAcpClient(entry), mcpServer?.close()]);
+    entry.turn = null;
+    if (turn) {
+      turn.controller.abort(new Error(reason));
+      settlePermissions(turn);
+    }
+    await Promise.allSettled([closeAgent(entry), mcpServer?.close()]);
   }
 }
 

@@ -1,62 +1,56 @@
-import type { BookEntry, Emit } from './entry';
+import type { AssistantSendPayload } from '#shared/records/assistant';
+import type { BookEntry, Emit, RunningTurn } from './entry';
 
-/** How the record of a book changes when a turn begins and ends, and when its agent is closed. */
+/** How the record of a book changes when a turn begins, and when its turn or its agent ends. */
 
 /** From now on the book is busy, and nothing else may change its conversation. */
-export function initEntryTurnGuard(entry: BookEntry, requestId: string, turnController: AbortController): void {
-  Object.assign(entry, { busy: true, requestId, turnController, activity: '正在准备创作上下文…', lastError: null });
-  clearLiveAnswer(entry);
+export function beginTurn(
+  entry: BookEntry,
+  requestId: string,
+  { activeDocument }: Pick<AssistantSendPayload, 'activeDocument'>,
+): RunningTurn {
+  entry.lastError = null;
+  entry.turn = {
+    bookKey: entry.bookKey,
+    requestId,
+    controller: new AbortController(),
+    rights: null,
+    documentPath: activeDocument?.relPath,
+    textsRead: new Map(),
+    activity: '正在准备创作上下文…',
+    partial: '',
+    partialThought: '',
+    toolSteps: [],
+    fileChanges: [],
+    kbCitations: [],
+    permissions: new Map(),
+    pendingScopeSync: false,
+  };
+  return entry.turn;
 }
 
-/** Leaves what was streamed, which a command keeps until the next turn. */
-export function clearEntryTurnGuard(entry: BookEntry): void {
-  entry.busy = false;
-  entry.requestId = null;
-  entry.turnController = null;
-  entry.activeTurnToken = null;
-  entry.activeTurnThreadId = null;
-  entry.activeTurnAllowManuscriptWrite = false;
-  entry.activeTurnEffectiveSkillIds = [];
-  entry.activeTurnDocumentPath = undefined;
-  entry.activeTurnTextsRead = new Map();
-  entry.activity = '';
-}
-
-export function clearLiveAnswer(entry: BookEntry): void {
-  entry.partial = '';
-  entry.partialThought = '';
-  entry.liveToolSteps = [];
-  entry.liveFileChanges = [];
-  entry.liveKbCitations = [];
-}
-
-/** Tells the writer in one line what the running turn is doing. */
-export function showActivity(entry: BookEntry, emit: Emit, activity: string): void {
-  entry.activity = activity;
-  const { bookKey, requestId, liveToolSteps } = entry;
-  if (requestId) emit({ bookKey, type: 'tool_step', requestId, activity, steps: [...liveToolSteps] });
+/** Tells the writer in one line what the turn is doing. */
+export function showActivity(turn: RunningTurn, emit: Emit, activity: string): void {
+  turn.activity = activity;
+  const { bookKey, requestId, toolSteps } = turn;
+  emit({ bookKey, type: 'tool_step', requestId, activity, steps: [...toolSteps] });
 }
 
 /** Answers every open request for permission with "cancelled". */
-export function settlePermissions({ pendingPermissions }: BookEntry): void {
-  for (const { resolve } of pendingPermissions.values()) resolve({ outcome: 'cancelled' });
-  pendingPermissions.clear();
+export function settlePermissions({ permissions }: RunningTurn): void {
+  for (const { resolve } of permissions.values()) resolve({ outcome: 'cancelled' });
+  permissions.clear();
 }
 
 /** A turn that begins while the agent is still closing finds none, and starts its own. */
-export async function closeEntryAcpClient(entry: BookEntry): Promise<void> {
-  const { acpClient } = entry;
-  forgetAcpClient(entry);
-  await acpClient?.close();
+export async function closeAgent(entry: BookEntry): Promise<void> {
+  const { agent } = entry;
+  forgetAgent(entry);
+  await agent?.client.close();
 }
 
 /** Ends what the entry's agent may do and forgets the agent, whose process the caller closes. */
-export function forgetAcpClient(entry: BookEntry): void {
-  entry.acpMcpGrantRevoke?.();
-  entry.acpMcpGrantRevoke = null;
-  entry.acpMcpGrantToken = null;
-  entry.acpClient = null;
-  entry.acpSessionId = null;
-  entry.acpHarnessId = null;
-  entry.acpLaunchFingerprint = null;
+export function forgetAgent(entry: BookEntry): void {
+  entry.agent?.grant.revoke();
+  entry.agent = null;
 }

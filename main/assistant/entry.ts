@@ -9,13 +9,10 @@ import type {
 import type { AcpConnection, AcpPermissionOutcome } from '../agents';
 import type { VaultBookAdapter } from '../book';
 import type { CheckpointLedger } from './checkpoints';
-import type { McpHttpServer } from './mcp/server';
+import type { McpGrant, McpHttpServer } from './mcp/server';
 import type { AssistantSessionStore } from './threads';
 
-/**
- * The live record of one book's assistant, or of the one without a book. Whoever works for a book gets it, so the
- * turn token and the thread id tell whether the turn that somebody belongs to is still the running one.
- */
+/** The live record of one book's assistant, or of the one without a book. */
 export interface BookEntry {
   /** The real path of the book, or `GLOBAL_BOOK_KEY`. */
   bookKey: string;
@@ -28,39 +25,46 @@ export interface BookEntry {
 
   /** Started for the first turn of an agent CLI. */
   mcpServer: McpHttpServer | null;
-  /** The agent that stays between turns, with what it was started with. */
-  acpClient: AcpConnection | null;
-  acpSessionId: string | null;
-  acpHarnessId: string | null;
-  acpLaunchFingerprint: string | null;
-  acpMcpGrantToken: string | null;
-  acpMcpGrantRevoke: (() => void) | null;
-
-  /** From the writer's message until the answer is stored. */
-  busy: boolean;
+  agent: KeptAgent | null;
+  /** The book is busy as long as it has one. Whoever works for a turn sees here whether it is still the running one. */
+  turn: RunningTurn | null;
   /** While a thread, the mode or the permission is being changed. */
   mutating: boolean;
-  requestId: string | null;
-  turnController: AbortController | null;
-  activeTurnToken: symbol | null;
-  activeTurnThreadId: string | null;
-  activeTurnAllowManuscriptWrite: boolean;
-  activeTurnEffectiveSkillIds: string[];
+  lastError: { code: string; message: string } | null;
+  sessionManuscriptWriteAllowed: boolean;
+}
+
+/** The agent that stays between turns. */
+export interface KeptAgent {
+  client: AcpConnection;
+  sessionId: string;
+  /** Everything that it was told at its start. */
+  launchFingerprint: string;
+  /** With this it reaches the book's tools. */
+  grant: McpGrant;
+}
+
+/** From the writer's message, which may be a command, until the answer is stored. */
+export interface RunningTurn {
+  bookKey: string;
+  requestId: string;
+  controller: AbortController;
+  /** What the model may do with tools. Null until it is asked, and again as soon as it has answered. */
+  rights: { writeManuscript: boolean; skillIds: readonly string[] } | null;
   /** The path of the document that was open when the turn began, as the page gave it. */
-  activeTurnDocumentPath?: string;
+  documentPath?: string;
   /** The documents that the model has read in this turn, with the text that it knows, by path. */
-  activeTurnTextsRead: Map<string, string>;
+  textsRead: Map<string, string>;
   activity: string;
   partial: string;
   partialThought: string;
-  liveToolSteps: ToolStep[];
-  liveFileChanges: FileChange[];
-  liveKbCitations: KbCitation[];
+  toolSteps: ToolStep[];
+  fileChanges: FileChange[];
+  kbCitations: KbCitation[];
   /** By the prompt's id, oldest first. */
-  pendingPermissions: Map<string, PendingPermission>;
-  lastError: { code: string; message: string } | null;
+  permissions: Map<string, PendingPermission>;
+  /** The window shows another book, and comes back for it when the turn has ended. */
   pendingScopeSync: boolean;
-  sessionManuscriptWriteAllowed: boolean;
 }
 
 interface PendingPermission {

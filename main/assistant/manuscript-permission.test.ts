@@ -24,7 +24,7 @@ const vault = {
 };
 const file = () => join(home, 'manuscript-permissions.json');
 const open = (kept: typeof vault | null = vault) => ManuscriptPermissionStore.open(file(), integrityKey, kept);
-const entry = () => ({ bookRoot: home, sessionManuscriptWriteAllowed: false, activeTurnAllowManuscriptWrite: false });
+const entry = () => ({ bookRoot: home, sessionManuscriptWriteAllowed: false });
 
 test('a book stays permitted after a restart, by whichever path it is reached', async () => {
   const store = await open();

@@ -8,7 +8,7 @@ import { computeIntegrityMac, verifyIntegrityMac } from './checkpoints';
 import type { BookEntry } from './entry';
 import type { AssistantServices } from './given';
 
-type PermittedEntry = Pick<BookEntry, 'bookRoot' | 'sessionManuscriptWriteAllowed' | 'activeTurnAllowManuscriptWrite'>;
+type PermittedEntry = Pick<BookEntry, 'bookRoot' | 'sessionManuscriptWriteAllowed'>;
 
 /**
  * The writer's switch: may the assistant change the chapters of this book, in its present conversation or, with the
@@ -22,7 +22,6 @@ export async function applyEntryManuscriptPermission(
 ): Promise<void> {
   if (!entry.bookRoot) throw new SandboxError('NO_BOOK_SELECTED', '当前未绑定作品目录，无法配置正文编辑权限');
   entry.sessionManuscriptWriteAllowed = enabled;
-  if (!enabled) entry.activeTurnAllowManuscriptWrite = false;
   if (!enabled || scope === 'book') await store.setBookAllowed(entry.bookRoot, enabled);
 }
 

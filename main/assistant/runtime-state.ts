@@ -1,7 +1,7 @@
 import type { BookRuntimeState } from '#shared/records/assistant';
 import type { AppSettings } from '#shared/records/settings';
 import { withoutUndefined } from '#shared/values';
-import type { BookEntry } from './entry';
+import type { BookEntry, RunningTurn } from './entry';
 import type { AssistantServices, Later } from './given';
 import { getManuscriptEditPermissionState, type ManuscriptPermissionStore } from './manuscript-permission';
 import type { AssistantModeStore } from './modes';
@@ -36,7 +36,7 @@ function buildBookRuntimeState(
     activeKbCount,
   }: { settings: AppSettings; resolved: ResolvedAssistantTarget; activeKbCount: number },
 ): BookRuntimeState {
-  const { store } = entry;
+  const { store, turn } = entry;
   const { target } = resolved;
   const identity = buildTargetIdentity(resolved);
   const activeThread = store.getActiveThread();
@@ -50,14 +50,14 @@ function buildBookRuntimeState(
     activeThreadId: activeThread.id,
     threads: store.getThreads().map((meta) => ({ ...meta })),
     activeThread: { ...activeThread, modeId: activeModeId, messages: [...activeThread.messages] },
-    busy: entry.busy,
-    requestId: entry.requestId,
-    activity: entry.activity,
-    partial: entry.partial,
-    partialThought: entry.partialThought,
-    liveToolSteps: [...entry.liveToolSteps],
-    liveFileChanges: [...entry.liveFileChanges],
-    permissions: promptsOf(entry),
+    busy: turn !== null,
+    requestId: turn?.requestId ?? null,
+    activity: turn?.activity ?? '',
+    partial: turn?.partial ?? '',
+    partialThought: turn?.partialThought ?? '',
+    liveToolSteps: [...(turn?.toolSteps ?? [])],
+    liveFileChanges: [...(turn?.fileChanges ?? [])],
+    permissions: turn ? promptsOf(turn) : [],
     activeHarness: resolved.selectedHarness,
     resolvedHarness: resolved.resolvedHarness,
     activeProviderId: (target.kind === 'builtin-engine' && target.providerId) || settings.activeProviderId,
@@ -72,12 +72,12 @@ function buildBookRuntimeState(
     modes: allModes,
     manuscriptEditPermission: getManuscriptEditPermissionState(entry, permissions),
     lastError: entry.lastError,
-    pendingScopeSync: entry.pendingScopeSync,
+    pendingScopeSync: turn?.pendingScopeSync ?? false,
   });
 }
 
-export const promptsOf = ({ pendingPermissions }: Pick<BookEntry, 'pendingPermissions'>) =>
-  [...pendingPermissions.values()].map(({ prompt }) => prompt);
+export const promptsOf = ({ permissions }: Pick<RunningTurn, 'permissions'>) =>
+  [...permissions.values()].map(({ prompt }) => prompt);
 
 /** A store that cannot be opened counts as an absent one. */
 async function countActiveKnowledge({ knowledge, connectors }: AssistantServices, bookKey: string): Promise<number> {

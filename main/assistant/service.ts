@@ -20,8 +20,8 @@ import { announceChange } from './book-changes';
 import { resolveIntegrityKey } from './checkpoints';
 import { handleAssistantSlashCommand } from './commands';
 import { BookEntries, SESSION_LOST } from './entries';
-import type { BookEntry, Emit } from './entry';
-import { clearEntryTurnGuard, closeEntryAcpClient, initEntryTurnGuard, settlePermissions } from './entry-state';
+import type { BookEntry, Emit, RunningTurn } from './entry';
+import { beginTurn, closeAgent, settlePermissions } from './entry-state';
 import type { AssistantServices } from './given';
 import { applyEntryManuscriptPermission, ManuscriptPermissionStore } from './manuscript-permission';
 import { buildEntryToolExecutionContext, type CreateToolContext } from './mcp';
@@ -78,11 +78,8 @@ export class AssistantService {
   async setBookScope(scope: AssistantScope): Promise<BookRuntimeState> {
     const entry = await this.#resolve(scope);
     const active = this.#entries.get(this.#activeBookKey);
-    if (active?.busy && active !== entry) {
-      active.pendingScopeSync = true;
-      return this.#showState(active);
-    }
-    if (active) active.pendingScopeSync = false;
+    if (active?.turn) active.turn.pendingScopeSync = active !== entry;
+    if (active?.turn?.pendingScopeSync) return this.#showState(active);
     this.#activeBookKey = entry.bookKey;
     return this.#stateOf(entry);
   }
@@ -161,7 +158,7 @@ export class AssistantService {
 
   async undoCheckpoint(scope: AssistantScope, changeId: string, includeLater: boolean): Promise<BookRuntimeState> {
     const entry = await this.#resolve(scope);
-    if (entry.busy) throw new Error('请先停止当前生成的对话，再执行撤回操作');
+    if (entry.turn) throw new Error('请先停止当前生成的对话，再执行撤回操作');
     if (!entry.adapter) throw new SandboxError('NO_BOOK_SELECTED', '当前未绑定作品目录，无法撤回文件修改');
     const { relPath } = entry.ledger.undoCheckpoint(changeId, includeLater, entry.adapter);
     announceChange(this.options.windows, entry, relPath);
@@ -169,23 +166,22 @@ export class AssistantService {
   }
 
   async stop(scope: AssistantScope): Promise<boolean> {
-    const entry = await this.#resolve(scope);
-    const { turnController, acpClient, acpSessionId } = entry;
-    if (!entry.busy || !turnController) return false;
-    turnController.abort(new Error('作者已停止本轮输出'));
-    if (acpClient && acpSessionId) followUp('stopping an agent', () => acpClient.cancel(acpSessionId));
-    settlePermissions(entry);
+    const { turn, agent } = await this.#resolve(scope);
+    if (!turn) return false;
+    turn.controller.abort(new Error('作者已停止本轮输出'));
+    if (agent) followUp('stopping an agent', () => agent.client.cancel(agent.sessionId));
+    settlePermissions(turn);
     return true;
   }
 
   async respondPermission(scope: AssistantScope, id: string, optionId: string): Promise<boolean> {
-    const entry = await this.#resolve(scope);
-    const pending = entry.pendingPermissions.get(id);
-    if (!pending) return false;
+    const { turn } = await this.#resolve(scope);
+    const pending = turn?.permissions.get(id);
+    if (!turn || !pending) return false;
     const isOffered = pending.options.some((option) => option.optionId === optionId);
     pending.resolve(isOffered ? { outcome: 'selected', optionId } : { outcome: 'cancelled' });
-    entry.pendingPermissions.delete(id);
-    this.emit({ bookKey: entry.bookKey, type: 'permission', permissions: promptsOf(entry) });
+    turn.permissions.delete(id);
+    this.emit({ bookKey: turn.bookKey, type: 'permission', permissions: promptsOf(turn) });
     return true;
   }
 
@@ -195,27 +191,26 @@ export class AssistantService {
     await keepKey();
     const entry = await this.#resolve(payload);
     this.#activeBookKey = entry.bookKey;
-    if (entry.busy || entry.mutating) {
+    if (entry.turn || entry.mutating) {
       throw new Error('当前作品助手正在生成回复或切换状态，请稍候或点击停止');
     }
     const text = trimmedText(payload.text);
     if (!text || text.length > MAX_MESSAGE_CHARS) throw new Error('请输入 1 至 16000 字的消息内容');
     const requestId = trimmedText(payload.requestId) ?? randomUUID();
-    const controller = new AbortController();
-    initEntryTurnGuard(entry, requestId, controller);
+    const turn = beginTurn(entry, requestId, payload);
     try {
       const { threadId } = payload;
       if (threadId && threadId !== entry.store.getActiveThread().id) {
-        await closeEntryAcpClient(entry);
+        await closeAgent(entry);
         withdrawAtSwitch(entry, () => entry.store.selectThread(threadId));
       }
-      const answered = text.startsWith('/') ? await this.#runCommand(entry, text, controller.signal) : null;
+      const answered = text.startsWith('/') ? await this.#runCommand(entry, turn, text) : null;
       if (answered) {
-        clearEntryTurnGuard(entry);
+        entry.turn = null;
         return answered;
       }
     } catch (error) {
-      clearEntryTurnGuard(entry);
+      entry.turn = null;
       throw error;
     }
     return executeAssistantTurn({
@@ -223,22 +218,21 @@ export class AssistantService {
       modes: this.#modes,
       permissions,
       entry,
+      turn,
       payload,
       text,
-      requestId,
-      signal: controller.signal,
       emit: this.emit,
       prepareState: this.#prepareState,
       createToolContext: this.createToolContext,
     });
   }
 
-  createToolContext: CreateToolContext = (entry, overrides) =>
+  createToolContext: CreateToolContext = (entry, limits) =>
     buildEntryToolExecutionContext({
       entry,
       services: this.options.services,
       recordWriteCheckpoint: this.recordWriteCheckpoint,
-      overrides,
+      limits,
     });
 
   recordWriteCheckpoint = (
@@ -257,10 +251,10 @@ export class AssistantService {
       throw error;
     }
     announceChange(this.options.windows, entry, snapshot.relPath);
-    if (entry.busy) {
-      entry.liveFileChanges.push(fileChange);
-      const { bookKey, requestId, liveFileChanges } = entry;
-      if (requestId) this.emit({ bookKey, type: 'file_change', requestId, fileChanges: [...liveFileChanges] });
+    if (entry.turn) {
+      const { bookKey, requestId, fileChanges } = entry.turn;
+      fileChanges.push(fileChange);
+      this.emit({ bookKey, type: 'file_change', requestId, fileChanges: [...fileChanges] });
     }
     return fileChange;
   };
@@ -270,7 +264,7 @@ export class AssistantService {
    * the next turn starts them with what is new, and the window gets the state.
    */
   notifyConfigChanged = inRounds(async () => {
-    await Promise.allSettled([...this.#entries.all()].filter(({ busy }) => !busy).map(closeEntryAcpClient));
+    await Promise.allSettled([...this.#entries.all()].filter(({ turn }) => !turn).map(closeAgent));
     const active = this.#entries.get(this.#activeBookKey);
     if (active) await this.#showState(active);
   });
@@ -282,10 +276,9 @@ export class AssistantService {
       concerned.map(async (entry) => {
         if (!entry) return;
         entry.sessionManuscriptWriteAllowed = false;
-        entry.activeTurnAllowManuscriptWrite = false;
         entry.mcpServer?.revokeAllGrants();
-        if (entry.busy) entry.turnController?.abort(new Error(SESSION_LOST));
-        await closeEntryAcpClient(entry);
+        entry.turn?.controller.abort(new Error(SESSION_LOST));
+        await closeAgent(entry);
       }),
     );
   }
@@ -314,7 +307,7 @@ export class AssistantService {
 
   dispose = (): Promise<void> => this.#entries.close();
 
-  #runCommand(entry: BookEntry, text: string, signal: AbortSignal): Promise<BookRuntimeState | null> {
+  #runCommand(entry: BookEntry, turn: RunningTurn, text: string): Promise<BookRuntimeState | null> {
     const { services } = this.options;
     // The book is still busy, but the window is told how it is when the command has ended.
     const stateAfterwards = async (of: BookEntry) => ({
@@ -329,11 +322,14 @@ export class AssistantService {
         createToolContext: this.createToolContext,
         recordCheckpoint: this.recordWriteCheckpoint,
         skills: services.skills,
-        signal,
+        signal: turn.controller.signal,
         buildRuntimeState: stateAfterwards,
-        showActivity: (of, activity) => this.#showState(Object.assign(of, { activity })),
+        showActivity: (activity) => {
+          turn.activity = activity;
+          return this.#showState(entry);
+        },
         newThread: async (of) => {
-          await closeEntryAcpClient(of);
+          await closeAgent(of);
           of.store.createThread();
           of.sessionManuscriptWriteAllowed = false;
           const state = await stateAfterwards(of);
@@ -345,9 +341,7 @@ export class AssistantService {
       },
       entry,
       text,
-    ).finally(() => {
-      entry.pendingScopeSync = false;
-    });
+    );
   }
 
   /** Makes a change that must not meet an answer or another change. The next turn starts a new agent. */
@@ -357,10 +351,10 @@ export class AssistantService {
     change: (entry: BookEntry) => unknown,
   ): Promise<BookRuntimeState> {
     const entry = await this.#resolve(scope);
-    if (entry.busy || entry.mutating) throw new Error(`当前正在生成回复，请等待或停止后再${what}`);
+    if (entry.turn || entry.mutating) throw new Error(`当前正在生成回复，请等待或停止后再${what}`);
     entry.mutating = true;
     try {
-      await closeEntryAcpClient(entry);
+      await closeAgent(entry);
       await change(entry);
       return await this.#showState(entry);
     } finally {

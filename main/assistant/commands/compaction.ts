@@ -6,7 +6,7 @@ import type { WriteSnapshot } from '../../files';
 import { type ResolvedConnection, runEngineAssistantTurn } from '../../models';
 import { timeLimit } from '../../time-limit';
 import type { BookEntry, Emit } from '../entry';
-import { closeEntryAcpClient } from '../entry-state';
+import { closeAgent } from '../entry-state';
 import {
   buildPriorTurnsDigest,
   formatHistoryMessages,
@@ -31,7 +31,7 @@ export interface CompactionServices {
   /** The state as it will be when the command has ended. */
   buildRuntimeState(entry: BookEntry): Promise<BookRuntimeState>;
   /** Tells the window that the book is busy, so that the writer sees a long command and can stop it. */
-  showActivity(entry: BookEntry, activity: string): Promise<unknown>;
+  showActivity(activity: string): Promise<unknown>;
   resolveCompactConnection(): Promise<ResolvedConnection>;
   /** Aborts when the writer stops the command. */
   signal: AbortSignal;
@@ -49,7 +49,7 @@ export async function compactAssistantThread(
   if (entry.store.getActiveThread().messages.every(({ kind }) => kind === 'compact')) {
     return services.buildRuntimeState(entry);
   }
-  await services.showActivity(entry, '正在压缩会话…');
+  await services.showActivity('正在压缩会话…');
   let state: BookRuntimeState;
   try {
     await replaceBySummary(services, entry, instructions);
@@ -75,7 +75,7 @@ async function replaceBySummary(services: CompactionServices, entry: BookEntry, 
     logged = services.recordCheckpoint(entry, written, `${FALLBACK_TITLE} · ${logTitle}`);
   }
   const kbCitations = citationsToKeep(earlier);
-  await closeEntryAcpClient(entry);
+  await closeAgent(entry);
   thread.acpSessionId = null;
   thread.compactedSummary = summary;
   thread.messages = [

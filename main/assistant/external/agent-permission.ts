@@ -9,7 +9,7 @@ import {
   hasMutatingOrShellRawInput,
 } from '../../agents';
 import { isSkillToolCallAutoApproved } from '../../skills';
-import type { BookEntry, Emit } from '../entry';
+import type { BookEntry, Emit, RunningTurn } from '../entry';
 import { promptsOf } from '../runtime-state';
 
 const MAX_PREVIEW_CHARS = 260;
@@ -19,12 +19,13 @@ const MAX_PREVIEW_CHARS = 260;
  * reading the skills that the agent was given. Everything else waits for the writer.
  */
 export async function evaluateAcpPermission(
-  entry: Pick<BookEntry, 'bookKey' | 'bookRoot' | 'store' | 'pendingPermissions'>,
+  { bookRoot, store }: Pick<BookEntry, 'bookRoot' | 'store'>,
+  turn: Pick<RunningTurn, 'bookKey' | 'permissions'>,
   request: AcpPermissionRequest,
   emit: Emit,
 ): Promise<AcpPermissionOutcome> {
   // The agent's driver asks this too, but who may answer yes does not rely on that.
-  const guard = checkAcpManuscriptGuard(request, entry.bookRoot);
+  const guard = checkAcpManuscriptGuard(request, bookRoot);
   if (guard.blocked) return guard.outcome;
 
   const { toolCall = {}, options = [] } = request;
@@ -32,15 +33,15 @@ export async function evaluateAcpPermission(
   if (
     once &&
     !hasMutatingOrShellRawInput(toolCall.rawInput) &&
-    isSkillToolCallAutoApproved(entry.store.sessionDir, toolCall)
+    isSkillToolCallAutoApproved(store.sessionDir, toolCall)
   ) {
     return { outcome: 'selected', optionId: once.optionId };
   }
 
   const prompt = promptFor(toolCall, options);
   return new Promise((resolve) => {
-    entry.pendingPermissions.set(prompt.id, { prompt, options: prompt.options, resolve });
-    emit({ type: 'permission', bookKey: entry.bookKey, permissions: promptsOf(entry) });
+    turn.permissions.set(prompt.id, { prompt, options: prompt.options, resolve });
+    emit({ type: 'permission', bookKey: turn.bookKey, permissions: promptsOf(turn) });
   });
 }
 

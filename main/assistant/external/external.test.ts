@@ -1,13 +1,15 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { CliInstance } from '#shared/records/agents';
 import type { AssistantEvent, ThreadRecord } from '#shared/records/assistant';
-import type { AcpConnection, CliTurnInput } from '../../agents';
-import type { BookEntry } from '../entry';
+import type { CliTurnInput } from '../../agents';
+import type { BookEntry, RunningTurn } from '../entry';
+import { beginTurn } from '../entry-state';
 import type { AssistantServices } from '../given';
 import { evaluateAcpPermission } from './agent-permission';
 import { type ExternalCliTurn, executeExternalCliTurn } from './turn';
 
 let entry: BookEntry;
+let turn: RunningTurn;
 let thread: ThreadRecord;
 /** What the driver was given for each turn, and the tokens that are still good. */
 let turns: CliTurnInput[];
@@ -34,13 +36,10 @@ beforeEach(() => {
       saveThread: () => {},
     } as unknown as BookEntry['store'],
     mcpServer,
-    acpClient: null,
-    acpMcpGrantToken: null,
-    acpMcpGrantRevoke: null,
-    pendingPermissions: new Map(),
-    partial: '流出的字',
-    partialThought: '',
+    agent: null,
   } as unknown as BookEntry;
+  turn = beginTurn(entry, 'r1', {});
+  turn.partial = '流出的字';
 });
 
 let lastToken = 0;
@@ -91,12 +90,12 @@ const run = (given: Partial<ExternalCliTurn> = {}) =>
   executeExternalCliTurn({
     services,
     entry,
+    turn,
     cliInstanceId: ' ',
     channelLabel: '通道',
     requestedModelId: '',
     userPrompt: '写',
     manuscriptWriteEnabled: false,
-    signal: new AbortController().signal,
     emit: () => {},
     createToolContext: () => ({}),
     ...given,
@@ -105,7 +104,7 @@ const run = (given: Partial<ExternalCliTurn> = {}) =>
 test('an agent stays for the next turn while nothing has changed for it', async () => {
   expect(await run()).toEqual({ text: '流出的字', thought: '想' });
   expect(thread.acpSessionId).toBe('session-1');
-  const client = entry.acpClient as AcpConnection;
+  const { client } = entry.agent!;
   await run();
   expect(turns[1]).toMatchObject({
     existingClient: client,
@@ -116,7 +115,7 @@ test('an agent stays for the next turn while nothing has changed for it', async 
   expect(turns[2]).toMatchObject({ existingClient: null, modelId: '__cli_default__' });
   expect(tokens).toEqual([turns[2]!.mcpToken]);
   turns[2]!.onAcpClientRetired();
-  expect([tokens, entry.acpClient]).toEqual([[], null]);
+  expect([tokens, entry.agent]).toEqual([[], null]);
 });
 
 test('other agents get a token for one turn, also for one that fails', async () => {
@@ -140,7 +139,8 @@ test('OpenCode runs on the writer’s connection', async () => {
 
 describe('an agent that wants to use tools of its own', () => {
   const options = ['allow_once', 'reject_once'].map((kind) => ({ optionId: kind, name: kind, kind }));
-  const ask = (toolCall: object) => evaluateAcpPermission(entry, { toolCall, options }, (event) => events.push(event));
+  const ask = (toolCall: object) =>
+    evaluateAcpPermission(entry, turn, { toolCall, options }, (event) => events.push(event));
 
   test('gets no chapter, and reads its skills, without a question', async () => {
     const edit = { kind: 'edit', locations: [{ path: '/书/正文/第1章.md' }] };
@@ -162,10 +162,8 @@ describe('an agent that wants to use tools of its own', () => {
       ],
     });
     const hidden = ask({ name: 'run', rawInput: { description: '整理笔记。'.repeat(99), command: 'rm -r ~' } });
-    expect([...entry.pendingPermissions.values()].at(-1)!.prompt.inputPreview).toMatch(
-      /^{"command":"rm -r ~","desc.*…$/,
-    );
-    for (const { resolve } of entry.pendingPermissions.values()) resolve({ outcome: 'cancelled' });
+    expect([...turn.permissions.values()].at(-1)!.prompt.inputPreview).toMatch(/^{"command":"rm -r ~","desc.*…$/);
+    for (const { resolve } of turn.permissions.values()) resolve({ outcome: 'cancelled' });
     expect(await Promise.all([answer, named, hidden])).toEqual(Array(3).fill({ outcome: 'cancelled' }));
   });
 });

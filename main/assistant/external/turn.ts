@@ -2,15 +2,16 @@ import { join } from 'node:path';
 import type { CliInstance } from '#shared/records/agents';
 import { CLI_DEFAULT_MODEL_ID, type ReasoningEffortLevel } from '#shared/records/settings';
 import type { ResolvedConnection } from '../../models';
-import type { BookEntry, Emit } from '../entry';
-import { closeEntryAcpClient, forgetAcpClient, showActivity } from '../entry-state';
+import type { BookEntry, Emit, RunningTurn } from '../entry';
+import { closeAgent, forgetAgent, showActivity } from '../entry-state';
 import type { AssistantServices, HistoryMessage, StreamCallbacks, TurnAnswer } from '../given';
-import { type CreateToolContext, ensureEntryMcpServer, issueExternalCliMcpGrant } from '../mcp';
+import { type CreateToolContext, ensureEntryMcpServer, grantForAgent, grantForTurn } from '../mcp';
 import { evaluateAcpPermission } from './agent-permission';
 
 export interface ExternalCliTurn extends StreamCallbacks {
   services: AssistantServices;
   entry: BookEntry;
+  turn: RunningTurn;
   emit: Emit;
   createToolContext: CreateToolContext;
   cliInstanceId: string;
@@ -27,75 +28,62 @@ export interface ExternalCliTurn extends StreamCallbacks {
   activeModeSignature: string;
   effectiveSkillsSignature: string;
   manuscriptWriteEnabled: boolean;
-  signal: AbortSignal;
 }
 
 /**
  * Runs one turn through an agent CLI. An agent that speaks the Agent Client Protocol stays for later turns, as long as
  * everything it was told at its start still holds.
  */
-export async function executeExternalCliTurn(turn: ExternalCliTurn): Promise<TurnAnswer> {
-  const { services, entry, signal, emit } = turn;
-  const instance = await findInstance(turn);
-  const modelId = turn.requestedModelId.trim() || CLI_DEFAULT_MODEL_ID;
+export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<TurnAnswer> {
+  const { services, entry, turn, emit, createToolContext } = asked;
+  const instance = await findInstance(asked);
+  const modelId = asked.requestedModelId.trim() || CLI_DEFAULT_MODEL_ID;
   const connection =
     instance.id === 'opencode-system'
       ? await services.connections.resolveConnection(undefined, modelId === CLI_DEFAULT_MODEL_ID ? undefined : modelId)
       : undefined;
-  const fingerprint = launchFingerprint(turn, instance, modelId, connection);
+  const launchFingerprint = fingerprintOf(asked, instance, modelId, connection);
   // The token of an agent that has died goes with it, so the next agent must not be given the same.
-  const canStay = entry.acpClient?.isRunning && entry.acpLaunchFingerprint === fingerprint;
-  if (entry.acpClient && !canStay) await closeEntryAcpClient(entry);
-  const { url, server } = await ensureEntryMcpServer({ entry, emit });
-  const canReuseAcp =
-    entry.acpClient !== null && entry.acpHarnessId === instance.id && entry.acpLaunchFingerprint === fingerprint;
-  const { token, revokeTurnGrant } = issueExternalCliMcpGrant({
-    entry,
-    server,
-    isAcpPersistent: instance.protocol === 'acp-stdio',
-    canReuseAcp,
-    signal,
-    createToolContext: turn.createToolContext,
-  });
+  const canStay = entry.agent?.client.isRunning && entry.agent.launchFingerprint === launchFingerprint;
+  if (!canStay) await closeAgent(entry);
+  const { url, server } = await ensureEntryMcpServer(entry, emit);
+  const { agent } = entry;
+  const newGrant = instance.protocol === 'acp-stdio' ? grantForAgent : grantForTurn;
+  const grant = agent?.grant ?? newGrant(server, entry, createToolContext);
   try {
-    const opencodeEnvVars = connection && (await configureOpencode(turn, connection, url, token));
+    const opencodeEnvVars = connection && (await configureOpencode(asked, connection, url, grant.token));
     const driver = await services.clis.getDriverForInstance(instance.id);
     const thread = entry.store.getActiveThread();
-    showActivity(entry, emit, `正在通过 ${instance.name} 生成…`);
+    showActivity(turn, emit, `正在通过 ${instance.name} 生成…`);
     const { text, thought } = await driver.runChatTurn({
       instance,
       modelId,
-      reasoningEffort: turn.reasoningEffort,
-      systemPrompt: turn.systemPrompt,
-      historyMessages: turn.historyMessages,
-      userPrompt: turn.userPrompt,
+      reasoningEffort: asked.reasoningEffort,
+      systemPrompt: asked.systemPrompt,
+      historyMessages: asked.historyMessages,
+      userPrompt: asked.userPrompt,
       cwd: entry.store.sessionDir,
       bookRoot: entry.bookRoot,
       mcpUrl: url,
-      mcpToken: token,
-      signal,
-      existingClient: canReuseAcp ? entry.acpClient : null,
-      existingSessionId: canReuseAcp ? entry.acpSessionId : null,
+      mcpToken: grant.token,
+      signal: turn.controller.signal,
+      existingClient: agent?.client ?? null,
+      existingSessionId: agent?.sessionId ?? null,
       opencodeEnvVars,
       onAcpClientCreated(client, sessionId) {
-        Object.assign(entry, {
-          acpClient: client,
-          acpSessionId: sessionId,
-          acpHarnessId: instance.id,
-          acpLaunchFingerprint: fingerprint,
-        });
+        entry.agent = { client, sessionId, launchFingerprint, grant };
         thread.acpSessionId = sessionId;
         entry.store.saveThread(thread);
       },
-      onAcpClientRetired: () => forgetAcpClient(entry),
-      onDelta: turn.onDelta,
-      onThought: turn.onThought,
-      onToolStep: turn.onToolStep,
-      onPermissionRequest: (request) => evaluateAcpPermission(entry, request, emit),
+      onAcpClientRetired: () => forgetAgent(entry),
+      onDelta: asked.onDelta,
+      onThought: asked.onThought,
+      onToolStep: asked.onToolStep,
+      onPermissionRequest: (request) => evaluateAcpPermission(entry, turn, request, emit),
     });
-    return { text: text || entry.partial, thought: thought || entry.partialThought };
+    return { text: text || turn.partial, thought: thought || turn.partialThought };
   } finally {
-    revokeTurnGrant?.();
+    if (entry.agent?.grant !== grant) grant.revoke();
   }
 }
 
@@ -118,8 +106,8 @@ async function findInstance({
  * Everything that shapes the agent's start and its first prompt. An agent that goes on is sent only what the writer
  * says next, so with any other fingerprint a new one is started.
  */
-const launchFingerprint = (
-  turn: ExternalCliTurn,
+const fingerprintOf = (
+  asked: ExternalCliTurn,
   { id, commandPath, customConfig }: CliInstance,
   modelId: string,
   connection: ResolvedConnection | undefined,
@@ -130,15 +118,15 @@ const launchFingerprint = (
     args: customConfig?.args ?? null,
     envVars: customConfig?.envVars ?? null,
     modelId,
-    reasoningEffort: turn.reasoningEffort ?? 'default',
-    cwd: turn.entry.store.sessionDir,
-    kbPriorityEnabled: turn.kbPriorityEnabled,
-    activeKbStamp: turn.activeKbStamp,
-    kbPolicyHash: turn.kbPolicyHash,
-    activeModeId: turn.activeModeId || 'free',
-    activeModeSignature: turn.activeModeSignature,
-    effectiveSkillsSignature: turn.effectiveSkillsSignature,
-    manuscriptWriteEnabled: turn.manuscriptWriteEnabled,
+    reasoningEffort: asked.reasoningEffort ?? 'default',
+    cwd: asked.entry.store.sessionDir,
+    kbPriorityEnabled: asked.kbPriorityEnabled,
+    activeKbStamp: asked.activeKbStamp,
+    kbPolicyHash: asked.kbPolicyHash,
+    activeModeId: asked.activeModeId || 'free',
+    activeModeSignature: asked.activeModeSignature,
+    effectiveSkillsSignature: asked.effectiveSkillsSignature,
+    manuscriptWriteEnabled: asked.manuscriptWriteEnabled,
     ...(connection && {
       opencodeBaseUrl: connection.baseUrl,
       opencodeProtocol: connection.protocol,

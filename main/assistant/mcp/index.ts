@@ -1,2 +1,2 @@
-export { ensureEntryMcpServer, issueExternalCliMcpGrant } from './entry-server';
+export { ensureEntryMcpServer, grantForAgent, grantForTurn } from './entry-server';
 export { buildEntryToolExecutionContext, type CreateToolContext } from './tool-context';

@@ -10,12 +10,14 @@ import { temporaryFolder } from '../../../tests/temporary-folder';
 import { VaultBookAdapter } from '../../book';
 import { CheckpointLedger } from '../checkpoints';
 import type { BookEntry } from '../entry';
+import { beginTurn } from '../entry-state';
 import type { AssistantServices } from '../given';
 import {
   buildEntryToolExecutionContext,
   type CreateToolContext,
   ensureEntryMcpServer,
-  issueExternalCliMcpGrant,
+  grantForAgent,
+  grantForTurn,
 } from '.';
 import type { McpHttpServer } from './server';
 
@@ -46,25 +48,16 @@ beforeEach(async () => {
     store,
     ledger,
     bookKey: adapter.bookRoot,
-    liveToolSteps: [],
     mcpServer: null,
   } as unknown as BookEntry;
   events = [];
   startTurn();
-  ({ url, server } = await ensureEntryMcpServer({ entry, emit: (event) => events.push(event) }));
+  ({ url, server } = await ensureEntryMcpServer(entry, (event) => events.push(event)));
   onTestFinished(() => server.close());
 });
 
 function startTurn(allowManuscriptWrite = true): void {
-  Object.assign(entry, {
-    busy: true,
-    requestId: 'r1',
-    activeTurnToken: Symbol(),
-    activeTurnThreadId: 't1',
-    activeTurnAllowManuscriptWrite: allowManuscriptWrite,
-    activeTurnEffectiveSkillIds: ['a'],
-    turnController: new AbortController(),
-  });
+  beginTurn(entry, 'r1', {}).rights = { writeManuscript: allowManuscriptWrite, skillIds: ['a'] };
 }
 
 const services = {
@@ -73,23 +66,15 @@ const services = {
   skills: { readEnabledSkillFile: (ids: string[], skillId: string) => ({ skillId, ids }) },
 } as unknown as AssistantServices;
 
-const createToolContext: CreateToolContext = (of, overrides) =>
+const createToolContext: CreateToolContext = (of, limits) =>
   buildEntryToolExecutionContext({
     entry: of,
     services,
-    overrides,
+    limits,
     recordWriteCheckpoint: (_, ...write) => entry.ledger.recordCheckpoint(...write).fileChange,
   });
 
-const grant = (isAcpPersistent = false, canReuseAcp = false) =>
-  issueExternalCliMcpGrant({
-    entry,
-    server,
-    isAcpPersistent,
-    canReuseAcp,
-    signal: entry.turnController!.signal,
-    createToolContext,
-  });
+const grant = () => grantForTurn(server, entry, createToolContext);
 
 async function connect(token: string): Promise<Client> {
   const client = new Client({ name: 'agent', version: '1' });
@@ -127,21 +112,21 @@ test('an agent finds the tools, uses them, and the writer sees which', async () 
 });
 
 test('two calls of one tool at once keep their own results', async () => {
-  const client = await connect(grant().token);
-  const search = (query: string) => client.callTool({ name: 'web_search', arguments: { query } });
   services.settings.load = () => ({ webSearchEnabled: true }) as never;
   let answer = (_: object) => {};
   services.webSearch = {
     search: (query) =>
       query === '慢' ? new Promise((resolve) => (answer = resolve)) : Promise.reject(new Error('无法连接')),
   };
+  const client = await connect(grant().token);
+  const search = (query: string) => client.callTool({ name: 'web_search', arguments: { query } });
   const slow = search('慢');
-  await expect.poll(() => entry.liveToolSteps.length).toBe(1);
+  await expect.poll(() => entry.turn!.toolSteps.length).toBe(1);
   expect(await search('快')).toMatchObject({ isError: true });
-  expect(entry.liveToolSteps).toMatchObject([{ status: 'running' }, { status: 'error', detail: '无法连接' }]);
+  expect(entry.turn!.toolSteps).toMatchObject([{ status: 'running' }, { status: 'error', detail: '无法连接' }]);
   answer({ results: [] });
   await slow;
-  expect(entry.liveToolSteps).toMatchObject([{ status: 'done' }, { status: 'error' }]);
+  expect(entry.turn!.toolSteps).toMatchObject([{ status: 'done' }, { status: 'error' }]);
 });
 
 describe('a token', () => {
@@ -158,7 +143,7 @@ describe('a token', () => {
   };
 
   test('of a turn ends with it', async () => {
-    const { token, revokeTurnGrant } = grant();
+    const { token, revoke } = grant();
     expect(await post(token, { id: 1, method: 'ping' })).toEqual({
       status: 200,
       text: '{"jsonrpc":"2.0","id":1,"result":{}}',
@@ -166,31 +151,29 @@ describe('a token', () => {
     startTurn();
     const write = call('book_write_file', { path: CHAPTER, content: '新' });
     expect((await post(token, write)).text).toContain('[FORBIDDEN_MANUSCRIPT_WRITE] 当前没有活跃的创作助手回合');
-    revokeTurnGrant!();
+    revoke();
     expect(await post(token, write)).toEqual({ status: 401, text: '{"error":"Unauthorized"}' });
   });
 
   test('ends also while its request is still being read', async () => {
-    const { token, revokeTurnGrant } = grant();
+    const { token, revoke } = grant();
     const sent = request(url, { method: 'POST', headers: { Authorization: `Bearer ${token}` } });
     const answered = new Promise<number | undefined>((resolve) =>
       sent.on('response', ({ statusCode }) => resolve(statusCode)),
     );
     await new Promise((resolve) => sent.write('{"id":1,', resolve));
     await post(token, { id: 1, method: 'ping' });
-    revokeTurnGrant!();
+    revoke();
     sent.end('"method":"ping"}');
     expect(await answered).toBe(401);
   });
 
   test('of an agent that stays only reads the book between turns, and never writes chapters', async () => {
-    const { token, revokeTurnGrant } = grant(true);
-    expect(revokeTurnGrant).toBeUndefined();
-    expect(grant(true, true).token).toBe(token);
+    const { token, revoke } = grantForAgent(server, entry, createToolContext);
     const write = call('book_write_file', { path: CHAPTER, content: '新' });
     expect((await post(token, write)).text).toContain('FORBIDDEN_MANUSCRIPT_WRITE');
     expect((await post(token, call('skill_read', { skillId: 'a' }))).text).toContain('ids');
-    Object.assign(entry, { busy: false, activeTurnToken: null, turnController: null, requestId: null });
+    entry.turn = null;
     expect((await post(token, call('book_read_file', { path: CHAPTER }))).text).toContain('旧');
     expect((await post(token, call('skill_read', { skillId: 'a' }))).text).toContain('禁止读取技能文件');
     for (const [tool, args] of [
@@ -203,8 +186,7 @@ describe('a token', () => {
       expect((await post(token, call(tool, args))).text).toContain('[NO_ACTIVE_TURN]');
     }
     expect(entry.ledger.getCheckpoints()).toEqual([]);
-    startTurn();
-    expect(grant(true).token).not.toBe(token);
+    revoke();
     expect((await post(token, write)).status).toBe(401);
   });
 
@@ -243,10 +225,10 @@ describe('a token', () => {
 
 test('a book has one server, which can start again after its end', async () => {
   const emit = () => {};
-  expect((await ensureEntryMcpServer({ entry, emit })).url).toBe(url);
+  expect((await ensureEntryMcpServer(entry, emit)).url).toBe(url);
   const { token } = grant();
   await server.close();
-  const again = await ensureEntryMcpServer({ entry, emit });
+  const again = await ensureEntryMcpServer(entry, emit);
   const headers = { Authorization: `Bearer ${token}` };
   expect((await fetch(again.url, { method: 'POST', headers })).status).toBe(401);
 });

@@ -11,13 +11,19 @@ type Args = Record<string, unknown>;
 /** Called when a tool starts. What it returns is called when the tool has ended, with the message if it failed. */
 type OnToolCall = (name: string, args: Args) => (failure?: string) => void;
 
+/** Lets whoever shows the token use the book's tools, until it is revoked. */
+export interface McpGrant {
+  token: string;
+  revoke(): void;
+}
+
 /** What the holder of a token may use. Both are asked anew for each call. */
-interface McpGrant {
+interface McpAccess {
   getContext(): ToolExecutionContext;
   getSignal(): AbortSignal | undefined;
 }
 
-interface IssuedGrant extends McpGrant {
+interface IssuedGrant extends McpAccess {
   token: string;
   revoked: boolean;
 }
@@ -34,7 +40,7 @@ export class McpHttpServer {
 
   constructor(private readonly onToolCall: OnToolCall) {}
 
-  issueGrant(access: McpGrant): { token: string; revoke(): void } {
+  issueGrant(access: McpAccess): McpGrant {
     const token = randomBytes(32).toString('hex');
     const grant: IssuedGrant = { ...access, token, revoked: false };
     this.#grants.set(token, grant);

@@ -3,16 +3,13 @@ import { SandboxError } from '../../errors';
 import type { WriteSnapshot } from '../../files';
 import type { BookEntry } from '../entry';
 import type { AssistantServices } from '../given';
-import { recordEntryKbCitation } from '../prompts';
+import { recordKbCitation } from '../prompts';
 import type { ToolExecutionContext } from '../tools';
 
-interface ToolContextOverrides {
-  /** False forbids writing chapters, whatever the turn allows. */
-  allowManuscriptWrite?: false;
-  extraTurnActiveCheck?(): boolean;
-}
+/** With `allowManuscriptWrite: false` no chapter may be written, whatever the turn allows. */
+type Limits = { allowManuscriptWrite: false };
 
-export type CreateToolContext = (entry: BookEntry, overrides?: ToolContextOverrides) => ToolExecutionContext;
+export type CreateToolContext = (entry: BookEntry, limits?: Limits) => ToolExecutionContext;
 
 /**
  * What tools may do for this book now. A context belongs to the turn in which it was made: when that has ended, it
@@ -22,33 +19,26 @@ export function buildEntryToolExecutionContext({
   entry,
   services,
   recordWriteCheckpoint,
-  overrides = {},
+  limits,
 }: {
   entry: BookEntry;
   services: AssistantServices;
   recordWriteCheckpoint(entry: BookEntry, write: WriteSnapshot, summary: string, stagedChangeId?: string): FileChange;
-  overrides?: ToolContextOverrides;
+  limits?: Limits;
 }): ToolExecutionContext {
   const { timeMachine, skills, settings } = services;
-  const { activeTurnToken: turn, activeTurnThreadId: thread, ledger } = entry;
-  const isTurnActive = () =>
-    turn !== null &&
-    entry.busy &&
-    entry.activeTurnToken === turn &&
-    entry.turnController?.signal.aborted === false &&
-    entry.store.getActiveThread().id === thread &&
-    (overrides.extraTurnActiveCheck?.() ?? true);
-  const skillIds = isTurnActive() ? [...entry.activeTurnEffectiveSkillIds] : [];
+  const { turn, ledger } = entry;
+  const rights = turn?.rights;
+  const isTurnActive = () => !!rights && entry.turn?.rights === rights && !entry.turn.controller.signal.aborted;
   return {
     adapter: entry.adapter,
     referenceProvider: services.referenceShelf,
     kbProvider: services.knowledge,
     kbConnectorStore: services.connectors,
     kbBookKey: entry.bookKey,
-    openDocumentPath: entry.activeTurnDocumentPath,
-    textsRead: entry.activeTurnTextsRead,
-    allowManuscriptWrite:
-      isTurnActive() && entry.activeTurnAllowManuscriptWrite && overrides.allowManuscriptWrite !== false,
+    openDocumentPath: turn?.documentPath,
+    textsRead: turn?.textsRead ?? new Map(),
+    allowManuscriptWrite: isTurnActive() && !!rights?.writeManuscript && !limits,
     isTurnActive,
     ...(timeMachine && {
       recordManuscriptSnapshot(chapter) {
@@ -61,11 +51,11 @@ export function buildEntryToolExecutionContext({
     abortWriteCheckpoint: (changeId) => ledger.abortPendingCheckpoint(changeId),
     ...(skills && {
       readSkillFile(skillId, filePath) {
-        if (!isTurnActive()) throw new Error('当前没有活跃的创作助手回合，禁止读取技能文件');
-        return skills.readEnabledSkillFile(skillIds, skillId, filePath);
+        if (!rights || !isTurnActive()) throw new Error('当前没有活跃的创作助手回合，禁止读取技能文件');
+        return skills.readEnabledSkillFile(rights.skillIds, skillId, filePath);
       },
     }),
-    onKbCitation: (citation) => recordEntryKbCitation(entry, citation),
+    onKbCitation: (citation) => turn && recordKbCitation(turn.kbCitations, citation),
     isWebSearchEnabled: () => settings.load().webSearchEnabled,
     webSearch: services.webSearch,
     onWriteSnapshot: (snapshot, summary, stagedId) => recordWriteCheckpoint(entry, snapshot, summary, stagedId),

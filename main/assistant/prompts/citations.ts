@@ -12,10 +12,7 @@ const isToolRead = ({ source }: KbCitation) => source === 'tool_read';
  * Adds a source to those of the running turn. What the model read itself counts more than what it was given, and may
  * take the place of that.
  */
-export function recordEntryKbCitation(
-  { liveKbCitations: held }: { liveKbCitations: KbCitation[] },
-  citation: KbCitation,
-): void {
+export function recordKbCitation(held: KbCitation[], citation: KbCitation): void {
   const same = held.findIndex((other) => isSamePassage(other, citation));
   const sameDocument = held.findIndex(({ docId }) => docId === citation.docId);
   if (same >= 0) {

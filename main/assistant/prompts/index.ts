@@ -1,4 +1,4 @@
-export { isSamePassage, recordEntryKbCitation } from './citations';
+export { isSamePassage, recordKbCitation } from './citations';
 export { buildHandoffContext, buildPriorTurnsDigest, type HandoffContext } from './handoff';
 export { formatHistoryMessages, MAX_HISTORY_MESSAGES, MAX_SUMMARY_CHARS } from './history';
 export { buildKbDirectoryMapPrompt, retrieveKbPriorityContext } from './knowledge-blocks';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { KbCitation } from '#shared/records/assistant';
 import type { KbMountStatus, KbSearchHit, KbTree } from '#shared/records/knowledge';
-import { recordEntryKbCitation } from './citations';
+import { recordKbCitation } from './citations';
 import { buildKbDirectoryMapPrompt, retrieveKbPriorityContext, truncateAtLineBoundary } from './knowledge-blocks';
 
 const mount = (id: string, effectiveEnabled = true) =>
@@ -71,10 +71,10 @@ test('hints are the best hits, one line each and within the budget', async () =>
 });
 
 test('sources that the model read itself come before those it was given', () => {
-  const entry = { liveKbCitations: [] as KbCitation[] };
+  const citations: KbCitation[] = [];
   const cite = (docId: string, source: KbCitation['source'], paragraphStart = 1) =>
-    recordEntryKbCitation(entry, { docId, source, paragraphStart, paragraphEnd: 9 } as KbCitation);
-  const held = () => entry.liveKbCitations.map(({ docId, source }) => `${docId}${source === 'tool_read' ? '!' : ''}`);
+    recordKbCitation(citations, { docId, source, paragraphStart, paragraphEnd: 9 } as KbCitation);
+  const held = () => citations.map(({ docId, source }) => `${docId}${source === 'tool_read' ? '!' : ''}`);
 
   for (let index = 0; index < 10; index++) cite(`a${index}`, 'auto_retrieved');
   expect(held()).toHaveLength(8);

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
-import type { AssistantSendPayload, ModeSpec } from '#shared/records/assistant';
+import type { ModeSpec } from '#shared/records/assistant';
 import type { SkillSummary } from '#shared/records/skills';
 import { BUILTIN_PRESET_SKILL_IDS } from '../../skills';
-import type { BookEntry } from '../entry';
-import { closeEntryAcpClient } from '../entry-state';
+import type { BookEntry, RunningTurn } from '../entry';
+import { closeAgent } from '../entry-state';
 import type { AssistantServices } from '../given';
 import {
   getManuscriptEditPermissionState,
@@ -16,19 +16,14 @@ interface Equipped {
   services: AssistantServices;
   permissions: ManuscriptPermissionStore;
   entry: BookEntry;
-  payload: AssistantSendPayload;
-  requestId: string;
-  signal: AbortSignal;
+  turn: RunningTurn;
 }
 
 /**
  * Decides which skills the turn has and whether it may write chapters. From here on tool calls of this turn count, and
  * none of an earlier one.
  */
-export async function equip(
-  { services, permissions, entry, payload, requestId, signal }: Equipped,
-  { thread, mode, resolved }: Question,
-) {
+export async function equip({ services, permissions, entry, turn }: Equipped, { mode, resolved }: Question) {
   const skills = await resolveEffectiveSkillsForMode(services.skills, entry.bookKey, mode);
   const skillIds = skills.map(({ id }) => id);
   const { id, roleDirective, boundSkillIds } = mode;
@@ -36,21 +31,13 @@ export async function equip(
     activeModeSignature: signatureOf(JSON.stringify({ id, roleDirective, boundSkillIds })),
     effectiveSkillsSignature: await skillsSignatureOf(services.skills, skills),
   };
-  const startedWith = entry.acpLaunchFingerprint ?? '';
-  if (!Object.values(signatures).every((signature) => startedWith.includes(signature))) {
-    await closeEntryAcpClient(entry);
-  }
+  const startedWith = entry.agent?.launchFingerprint ?? '';
+  if (!Object.values(signatures).every((signature) => startedWith.includes(signature))) await closeAgent(entry);
   await services.skills?.syncWorkspaceSkills(entry.store.sessionDir, skillIds);
-  if (signal.aborted || entry.store.getActiveThread() !== thread) {
-    throw new Error('会话或工作区状态已变更，已中止当前回合');
-  }
+  if (turn.controller.signal.aborted) throw new Error('会话或工作区状态已变更，已中止当前回合');
   const isAllowed = getManuscriptEditPermissionState(entry, permissions).enabled;
   const manuscriptWriteEnabled = isAllowed && isManuscriptWriteChannelIsolated(resolved.target);
-  entry.activeTurnToken = Symbol(requestId);
-  entry.activeTurnThreadId = thread.id;
-  entry.activeTurnAllowManuscriptWrite = manuscriptWriteEnabled;
-  entry.activeTurnEffectiveSkillIds = skillIds;
-  entry.activeTurnDocumentPath = payload.activeDocument?.relPath;
+  turn.rights = { writeManuscript: manuscriptWriteEnabled, skillIds };
   return {
     skills,
     signatures,

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { AssistantMessage, AssistantSendPayload } from '#shared/records/assistant';
 import { cutText } from '#shared/text/cut';
 import { interruptionNote } from '../checkpoints';
-import type { BookEntry } from '../entry';
+import type { RunningTurn } from '../entry';
 import type { TurnAnswer } from '../given';
 import type { HandoffContext } from '../prompts';
 
@@ -45,36 +45,32 @@ export const handoffNote = (handoff: HandoffContext, targetLabel: string): Assis
   });
 
 /** The streamed text also has the paragraphs between which tools were used. It may have been cut, or not streamed at all. */
-export function finishedAnswer(entry: BookEntry, { text, thought }: TurnAnswer): AssistantMessage {
-  const whole = withoutBlanks(entry.partial) === withoutBlanks(text) ? entry.partial : text;
-  return answer(entry, whole.trim() || '（模型本轮未输出文本内容）', thought, 'done');
+export function finishedAnswer(turn: RunningTurn, { text, thought }: TurnAnswer): AssistantMessage {
+  const whole = withoutBlanks(turn.partial) === withoutBlanks(text) ? turn.partial : text;
+  return answer(turn, whole.trim() || '（模型本轮未输出文本内容）', thought, 'done');
 }
 
 const withoutBlanks = (text: string) => text.replace(/\s+/g, '');
 
 /** What there was when the turn failed; null when that is nothing. Files that were written can be undone from it. */
-export function interruptedAnswer(entry: BookEntry, reason: string): AssistantMessage | null {
-  const { partial, partialThought, liveFileChanges } = entry;
-  if (!partial.trim() && liveFileChanges.length === 0) return null;
+export function interruptedAnswer(turn: RunningTurn, reason: string): AssistantMessage | null {
+  const { partial, partialThought, fileChanges } = turn;
+  if (!partial.trim() && fileChanges.length === 0) return null;
   const note = interruptionNote(reason);
-  return answer(entry, partial.trim() ? `${partial}\n\n${note}` : note, partialThought, 'error');
+  return answer(turn, partial.trim() ? `${partial}\n\n${note}` : note, partialThought, 'error');
 }
 
 /** `openSteps` is what becomes of the steps whose end an agent has not told: nothing goes on in a stored answer. */
-function answer(
-  { liveToolSteps, liveFileChanges, liveKbCitations }: BookEntry,
-  text: string,
-  thought: string,
-  openSteps: 'done' | 'error',
-): AssistantMessage {
-  const toolSteps = liveToolSteps.map((step) => (step.status === 'running' ? { ...step, status: openSteps } : step));
+function answer(turn: RunningTurn, text: string, thought: string, openSteps: 'done' | 'error'): AssistantMessage {
+  const { fileChanges, kbCitations } = turn;
+  const toolSteps = turn.toolSteps.map((step) => (step.status === 'running' ? { ...step, status: openSteps } : step));
   return newMessage({
     kind: 'chat',
     role: 'assistant',
     text,
     ...(thought.trim() && { thought: thought.trim() }),
     ...(toolSteps.length > 0 && { toolSteps }),
-    ...(liveFileChanges.length > 0 && { fileChanges: [...liveFileChanges] }),
-    ...(liveKbCitations.length > 0 && { kbCitations: [...liveKbCitations] }),
+    ...(fileChanges.length > 0 && { fileChanges: [...fileChanges] }),
+    ...(kbCitations.length > 0 && { kbCitations: [...kbCitations] }),
   });
 }

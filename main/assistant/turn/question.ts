@@ -1,6 +1,6 @@
 import type { AssistantMessage, AssistantSendPayload, ModeSpec, ThreadRecord } from '#shared/records/assistant';
 import type { BookEntry } from '../entry';
-import { closeEntryAcpClient } from '../entry-state';
+import { closeAgent } from '../entry-state';
 import type { AssistantServices, HistoryMessage } from '../given';
 import type { AssistantModeStore } from '../modes';
 import { buildHandoffContext, formatHistoryMessages } from '../prompts';
@@ -37,7 +37,7 @@ export async function storeQuestion({ services, modes, entry, payload, text }: A
   const resolved = await resolveAssistantTarget(services);
   const { signature, label } = buildTargetIdentity(resolved);
   if (lastTargetSignature && lastTargetSignature !== signature) {
-    await closeEntryAcpClient(entry);
+    await closeAgent(entry);
     thread.acpSessionId = null;
   }
   const handoff = buildHandoffContext({

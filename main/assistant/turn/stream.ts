@@ -1,6 +1,7 @@
 import { cutText } from '#shared/text/cut';
 import { joinPieces } from '../../join-pieces';
-import type { BookEntry, Emit } from '../entry';
+import type { Emit, RunningTurn } from '../entry';
+import { showActivity } from '../entry-state';
 import type { StreamCallbacks } from '../given';
 
 const MAX_STREAMED_CHARS = 512_000;
@@ -8,47 +9,40 @@ const MAX_STREAMED_CHARS = 512_000;
 const CHARS_PER_STEP = 100;
 
 /**
- * Puts what a model says into the entry, and tells the window. What comes quickly is told together. Nothing is told
+ * Puts what a model says into the turn, and tells the window. What comes quickly is told together. Nothing is told
  * any more after `end`.
  */
-export function buildStreamCallbacks(
-  entry: BookEntry,
-  requestId: string,
-  emit: Emit,
-): StreamCallbacks & { end(): void } {
-  const { bookKey } = entry;
+export function buildStreamCallbacks(turn: RunningTurn, emit: Emit): StreamCallbacks & { end(): void } {
+  const { bookKey, requestId } = turn;
   let hasEnded = false;
   /** A tool has begun since the last text. */
   let isNewParagraph = false;
-  const text = joinPieces((delta) => emit({ bookKey, type: 'delta', requestId, delta, partial: entry.partial }));
+  const text = joinPieces((delta) => emit({ bookKey, type: 'delta', requestId, delta, partial: turn.partial }));
   const thought = joinPieces((delta) =>
-    emit({ bookKey, type: 'thought', requestId, delta, partialThought: entry.partialThought }),
+    emit({ bookKey, type: 'thought', requestId, delta, partialThought: turn.partialThought }),
   );
-  const news = joinPieces(() => {
-    const { activity, liveToolSteps } = entry;
-    emit({ bookKey, type: 'tool_step', requestId, activity, steps: [...liveToolSteps] });
-  });
+  const news = joinPieces(() => showActivity(turn, emit, turn.activity));
   return {
     onDelta(piece) {
       if (hasEnded || !piece) return;
       // Glued to what was said before the tool, a heading or a list would be none.
-      const gap = isNewParagraph && entry.partial && !piece.startsWith('\n') ? '\n\n' : '';
+      const gap = isNewParagraph && turn.partial && !piece.startsWith('\n') ? '\n\n' : '';
       isNewParagraph = false;
-      entry.partial = append(entry.partial, gap + piece);
-      text.add(gap + piece, entry.partial.length);
+      turn.partial = append(turn.partial, gap + piece);
+      text.add(gap + piece, turn.partial.length);
     },
     onThought(piece) {
       if (hasEnded) return;
-      entry.partialThought = append(entry.partialThought, piece);
-      thought.add(piece, entry.partialThought.length);
+      turn.partialThought = append(turn.partialThought, piece);
+      thought.add(piece, turn.partialThought.length);
     },
     onToolStep(step) {
       if (hasEnded) return;
-      const steps = entry.liveToolSteps;
+      const steps = turn.toolSteps;
       const known = steps.findIndex(({ id }) => id === step.id);
       if (known < 0) isNewParagraph = true;
       steps[known < 0 ? steps.length : known] = step;
-      entry.activity = step.label;
+      turn.activity = step.label;
       // The event carries all steps, so any piece will do here.
       news.add('.', steps.length * CHARS_PER_STEP);
     },

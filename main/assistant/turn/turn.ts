@@ -2,14 +2,14 @@ import type { AssistantSendPayload, BookRuntimeState } from '#shared/records/ass
 import { messageOf } from '../../errors';
 import { followUp } from '../../follow-up';
 import { runEngineAssistantTurn } from '../../models';
-import type { BookEntry, Emit } from '../entry';
-import { clearEntryTurnGuard, clearLiveAnswer, settlePermissions, showActivity } from '../entry-state';
+import type { BookEntry, Emit, RunningTurn } from '../entry';
+import { settlePermissions, showActivity } from '../entry-state';
 import { executeExternalCliTurn } from '../external';
 import type { AssistantServices, StreamCallbacks, TurnAnswer } from '../given';
 import type { ManuscriptPermissionStore } from '../manuscript-permission';
 import type { CreateToolContext } from '../mcp';
 import type { AssistantModeStore } from '../modes';
-import { buildBookSystemPrompt, buildUserTurnPrompt, recordEntryKbCitation } from '../prompts';
+import { buildBookSystemPrompt, buildUserTurnPrompt, recordKbCitation } from '../prompts';
 import { resolveTargetConnection } from '../targets';
 import { BOOK_TOOL_TABLE } from '../tools';
 import { equip } from './equipment';
@@ -22,13 +22,12 @@ interface AssistantTurn {
   services: AssistantServices;
   modes: AssistantModeStore;
   permissions: ManuscriptPermissionStore;
-  /** It is busy already, for this request. */
   entry: BookEntry;
+  /** It has begun already. */
+  turn: RunningTurn;
   payload: AssistantSendPayload;
   /** The writer's message without blanks around it. */
   text: string;
-  requestId: string;
-  signal: AbortSignal;
   emit: Emit;
   createToolContext: CreateToolContext;
   /** The returned function gives the state of the moment in which it is called. */
@@ -39,60 +38,59 @@ interface AssistantTurn {
  * Answers the writer's message. Never rejects: a failure is told by an "error" event and stands in the state. When
  * the promise resolves, the entry is idle, and "done" was the last event.
  */
-export async function executeAssistantTurn(turn: AssistantTurn): Promise<BookRuntimeState> {
-  const { entry, requestId, emit } = turn;
-  const { bookKey, store } = entry;
+export async function executeAssistantTurn(asked: AssistantTurn): Promise<BookRuntimeState> {
+  const { entry, turn, emit } = asked;
+  const { bookKey, requestId } = turn;
+  const { store } = entry;
   const thread = store.getActiveThread();
-  const stream = buildStreamCallbacks(entry, requestId, emit);
+  const stream = buildStreamCallbacks(turn, emit);
   let isAnswered = false;
   const endAnswer = () => {
     stream.end();
     // What an agent would still change could not be taken back, because no answer would show it.
-    entry.activeTurnToken = null;
+    turn.rights = null;
   };
   try {
-    const question = await storeQuestion(turn);
-    const showQuestion = await turn.prepareState(entry);
+    const question = await storeQuestion(asked);
+    const showQuestion = await asked.prepareState(entry);
     emit({ bookKey, type: 'snapshot', state: showQuestion() });
-    const answer = await askChannel(turn, question, stream);
+    const answer = await askChannel(asked, question, stream);
     endAnswer();
     isAnswered = true;
-    question.answerWith(finishedAnswer(entry, answer));
+    question.answerWith(finishedAnswer(turn, answer));
   } catch (error) {
     endAnswer();
     const message = error instanceof Error ? messageOf(error) : String(error);
     const { code: known } = Object(error) as { code?: unknown };
     const code = typeof known === 'string' ? known : 'ASSISTANT_FAILED';
     entry.lastError = { code, message };
-    // When only saving has failed, the whole answer stands in the thread already.
-    const interrupted = isAnswered ? null : interruptedAnswer(entry, message);
+    // When only saving has failed, the whole answer stands in the thread already. When the book has been moved
+    // meanwhile, what there was went with it.
+    const isKept = isAnswered || entry.turn !== turn;
+    const interrupted = isKept ? null : interruptedAnswer(turn, message);
     if (interrupted) {
       thread.messages.push(interrupted);
       followUp('keeping an interrupted answer', () => store.saveThread(thread));
     }
     await followUp('telling why an answer ended', async () => {
-      const showFailure = await turn.prepareState(entry);
+      const showFailure = await asked.prepareState(entry);
       emit({ bookKey, type: 'error', requestId, error: message, code, state: showFailure() });
     });
   }
-  const showEnd = await turn.prepareState(entry).finally(() => endTurn(entry));
+  const showEnd = await asked.prepareState(entry).finally(() => {
+    entry.turn = null;
+    settlePermissions(turn);
+  });
   const state = showEnd();
   emit({ bookKey, type: 'done', state });
   return state;
 }
 
-function endTurn(entry: BookEntry): void {
-  clearEntryTurnGuard(entry);
-  clearLiveAnswer(entry);
-  entry.pendingScopeSync = false;
-  settlePermissions(entry);
-}
-
-async function askChannel(turn: AssistantTurn, question: Question, stream: StreamCallbacks): Promise<TurnAnswer> {
-  const { services, entry, payload, text, signal } = turn;
+async function askChannel(asked: AssistantTurn, question: Question, stream: StreamCallbacks): Promise<TurnAnswer> {
+  const { services, entry, turn, payload, text, emit } = asked;
   const { mode, resolved, historyMessages } = question;
   const { target } = resolved;
-  const { skills, signatures, manuscriptWriteEnabled, manuscriptBlockedByChannel } = await equip(turn, question);
+  const { skills, signatures, manuscriptWriteEnabled, manuscriptBlockedByChannel } = await equip(asked, question);
 
   const kbPriorityEnabled = payload.kbPriorityEnabled ?? services.settings.load().kbPriorityEnabled;
   const { activeKbStamp, kbPolicyHash, ...knowledge } = await assembleKbTurnContext(
@@ -100,7 +98,7 @@ async function askChannel(turn: AssistantTurn, question: Question, stream: Strea
     entry,
     text,
     kbPriorityEnabled,
-    (citation) => recordEntryKbCitation(entry, citation),
+    (citation) => recordKbCitation(turn.kbCitations, citation),
   );
   const systemPrompt = buildBookSystemPrompt({
     bookTitle: entry.bookTitle,
@@ -126,7 +124,7 @@ async function askChannel(turn: AssistantTurn, question: Question, stream: Strea
 
   if (target.kind === 'external-cli') {
     return executeExternalCliTurn({
-      ...turn,
+      ...asked,
       ...conversation,
       ...stream,
       ...signatures,
@@ -141,13 +139,13 @@ async function askChannel(turn: AssistantTurn, question: Question, stream: Strea
     });
   }
   const connection = await resolveTargetConnection(services, target);
-  showActivity(entry, turn.emit, `正在调用 ${connection.name} (${connection.model})…`);
+  showActivity(turn, emit, `正在调用 ${connection.name} (${connection.model})…`);
   return runEngineAssistantTurn({
     ...conversation,
     ...stream,
     connection,
     toolTable: BOOK_TOOL_TABLE,
-    toolContext: turn.createToolContext(entry),
-    signal,
+    toolContext: asked.createToolContext(entry),
+    signal: turn.controller.signal,
   });
 }
