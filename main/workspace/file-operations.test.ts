@@ -55,17 +55,16 @@ beforeEach(() => {
       selfWriteTracker: { record: tell('own write') },
     },
     windows,
-    hooks: {
-      onDraftSaved: tell('draft saved'),
-      onEntryDeleted: tell('deleted'),
-      onEntryRenamed: tell('renamed'),
-      onEntriesBatchRenamed: (root, pairs) => {
-        tell('batch')(root, pairs);
+    followers: {
+      documentSaved: tell('draft saved'),
+      entryDeleted: tell('deleted'),
+      renamed: (root, pairs) => {
+        tell('renamed')(root, pairs);
         windows.remapPopoutFileBindings(root, pairs);
       },
-      onBookCreated: tell('created'),
-      beforeDeleteBook: async (book) => tell('before delete')(book, existsSync(book)),
-      afterDeleteBook: async (book) => tell('after delete')(book, existsSync(book)),
+      bookCreated: tell('created'),
+      beforeBookDeleted: async (book) => tell('before delete')(book, existsSync(book)),
+      bookDeleted: async (book) => tell('after delete')(book, existsSync(book)),
     },
   });
   windows.openPopoutWindow(vault, '甲/正文/a.md', '一');
@@ -106,7 +105,7 @@ test('a document’s window goes on with its document after renaming it', async 
 
   told = [];
   await ask(main, 'file:rename', { relPath: '甲/正文/b.md', newName: 'b.md' });
-  expect(told).toEqual([['renamed', vault, '甲/正文/b.md', '甲/正文/b.md']]);
+  expect(told).toEqual([]);
 });
 
 test('only the main window makes and deletes, and a whole book goes with all that belongs to it', async () => {

@@ -1,0 +1,109 @@
+import { join } from 'node:path';
+import type { RenamePair } from '#shared/records/workspace';
+import { trimmedText } from '#shared/values';
+import { canonicalizePath, detectWorkspaceMode, statIfThere } from '../files';
+import { followUp } from '../follow-up';
+import type { Follower } from '../ground';
+import type { MainWindowManager } from '../windows';
+
+type FollowerEvent = Exclude<keyof Follower, 'name'>;
+type Details<Event extends FollowerEvent> = Parameters<NonNullable<Follower[Event]>>;
+
+/** Tells the windows and every `Follower`, which explains the events, what the application did to the files. */
+export class Followers {
+  constructor(
+    private readonly windows: Pick<
+      MainWindowManager,
+      'broadcastEntriesRenamed' | 'remapPopoutFileBindings' | 'remapPopoutBoardBinding' | 'destroyPopoutsForBook'
+    >,
+    private readonly followers: readonly Follower[],
+  ) {}
+
+  /**
+   * The page could do this itself, but after a crash between the save and its next request the old text would be
+   * offered again.
+   */
+  documentSaved(workspaceRoot: string, relPath: string, pageId: number): void {
+    this.#tell('documentSaved', workspaceRoot, relPath, pageId);
+  }
+
+  entryDeleted(workspaceRoot: string, relPath: string): void {
+    this.#tell('entryDeleted', workspaceRoot, relPath);
+  }
+
+  /**
+   * Either one entry was renamed, or chapters of one folder. Paths are relative to the workspace. The windows are told
+   * when everything else is up to date.
+   */
+  renamed(workspaceRoot: string, pairs: RenamePair[]): void {
+    if (pairs.length === 0) return;
+    const root = canonicalizePath(workspaceRoot);
+    followUp('finding the renamed book', () => {
+      const isVault = detectWorkspaceMode(root) === 'vault';
+      if (isVault && !pairs[0]!.from.includes('/')) this.#bookMoved(root, pairs[0]!);
+      else this.#renamedInBook(root, isVault ? pairs[0]!.from.split('/')[0]! : '.', pairs);
+    });
+    followUp('renamed window sync', () => this.windows.remapPopoutFileBindings(root, pairs));
+    this.#tell('renamedInWorkspace', root, pairs);
+    followUp('renamed notice', () => this.windows.broadcastEntriesRenamed(root, pairs));
+  }
+
+  #renamedInBook(root: string, bookId: string, pairs: readonly RenamePair[]): void {
+    const inBook = (path: string) => (bookId === '.' ? path : path.slice(bookId.length + 1));
+    const renamed = pairs.map(({ from, to }) => ({ from: inBook(from), to: inBook(to) }));
+    this.#tell('renamedInBook', { bookId, bookRoot: canonicalizePath(join(root, bookId)) }, renamed);
+  }
+
+  #bookMoved(root: string, { from, to }: RenamePair): void {
+    const [old, next] = [join(root, from), join(root, to)];
+    followUp('bookMoved window sync', () => this.windows.remapPopoutBoardBinding(old, next, to));
+    // The renamed entry may be a file that lies beside the books.
+    if (statIfThere(next)?.isDirectory()) this.#tell('bookMoved', old, next);
+  }
+
+  async workspaceClosed(): Promise<void> {
+    await this.#tellInTurn('workspaceClosed');
+  }
+
+  /** To be called after a book was made, wherever that happened. */
+  bookCreated(bookRoot: string): void {
+    this.#tell('bookCreated', canonicalizePath(bookRoot));
+  }
+
+  /** When it fails, the book must not be deleted. */
+  async beforeBookDeleted(givenRoot: string): Promise<void> {
+    const bookRoot = canonicalizePath(givenRoot);
+    this.windows.destroyPopoutsForBook(bookRoot);
+    for (const follower of this.followers) await follower.beforeBookDeleted?.(bookRoot);
+    await this.#tellInTurn('letGoOfBook', bookRoot);
+  }
+
+  async bookDeleted(bookRoot: string): Promise<void> {
+    await this.#tellInTurn('bookDeleted', canonicalizePath(bookRoot));
+  }
+
+  async knowledgeChosen(bookRoot: string, mountIds: unknown, connectorIds: unknown): Promise<void> {
+    const chosen = { mountIds: usableIds(mountIds), connectorIds: usableIds(connectorIds) };
+    const enabled = await this.#tellInTurn('knowledgeChosen', canonicalizePath(bookRoot), chosen);
+    if (enabled.includes(true)) this.#tell('knowledgeChanged');
+  }
+
+  #tell<Event extends FollowerEvent>(event: Event, ...details: Details<Event>): void {
+    for (const follower of this.followers) void tell(follower, event, details);
+  }
+
+  /** Each follower waits until the one before it is done. Resolves to what they returned. */
+  async #tellInTurn<Event extends FollowerEvent>(event: Event, ...details: Details<Event>): Promise<unknown[]> {
+    const answers: unknown[] = [];
+    for (const follower of this.followers) answers.push(await tell(follower, event, details));
+    return answers;
+  }
+}
+
+const tell = (follower: Follower, event: FollowerEvent, details: readonly unknown[]) =>
+  followUp(`${event} ${follower.name}`, () =>
+    (follower as Partial<Record<FollowerEvent, (...details: readonly unknown[]) => unknown>>)[event]?.(...details),
+  );
+
+/** These ids come from a page, so anything may be among them. */
+const usableIds = (ids: unknown): string[] => (Array.isArray(ids) ? ids.flatMap((id) => trimmedText(id) ?? []) : []);
