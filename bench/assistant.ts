@@ -51,7 +51,7 @@ const bench: Bench = async (folder) => {
       connections,
       clis: new CliRegistry({ settingsStore: ground.settings }),
       harnesses: new HarnessRegistry(ground.userData),
-      skills: startSkills(ground, () => {}).skills,
+      skills: startSkills(ground).skills,
       timeMachine: startTimeMachine(ground).timeMachine,
       referenceShelf: null,
       knowledge: null,

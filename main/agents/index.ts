@@ -2,3 +2,4 @@ export { checkAcpManuscriptGuard, hasMutatingOrShellRawInput } from './acp/manus
 export type * from './driver';
 export { HarnessRegistry } from './harnesses';
 export { CliRegistry } from './registry';
+export { startAgents } from './start';

@@ -1,12 +1,10 @@
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
-import { ScriptedHost } from '../../host/scripted';
 import { scriptedGround } from '../../tests/scripted-ground';
 import { StubModelServer } from '../../tests/stub-model-server';
 import { temporaryFolder } from '../../tests/temporary-folder';
-import { AppSettingsStore, registerSettingsIpcHandlers } from '../settings';
+import { registerSettingsIpcHandlers } from '../settings';
 import { startModels } from '.';
 import { buildEndpointUrl, buildModelsEndpointUrl, extractModelIdsFromResponse } from './probes';
 
@@ -14,12 +12,7 @@ let server: StubModelServer;
 let models: ReturnType<typeof startModels>;
 beforeEach(async () => {
   server = await StubModelServer.start();
-  const userData = temporaryFolder();
-  models = startModels({
-    host: new ScriptedHost(),
-    settings: new AppSettingsStore(join(userData, 'settings.json')),
-    userData,
-  });
+  models = startModels(scriptedGround(temporaryFolder(), () => null));
 });
 afterEach(() => server.close());
 
@@ -118,7 +111,9 @@ test('a profile is tested as it stands in the form', async () => {
 
 test('a page cannot send a profile’s key elsewhere by changing the address in the settings first', async () => {
   const ground = scriptedGround(temporaryFolder(), () => null);
-  registerSettingsIpcHandlers(ground.ipc, { ...ground, ...startModels(ground) });
+  const { providers } = startModels(ground);
+  const updateProviders = providers.updateSettings.bind(providers);
+  registerSettingsIpcHandlers(ground, { updateProviders, updateSourcesChanged() {} });
   const ask = (operation: string, sent: unknown) => ground.host.request(ground.main, `settings:${operation}`, sent);
   const moved = { baseUrl: server.baseUrl };
   await ask('saveProvider', { providerId: 'openai', apiKey: 'saved' });

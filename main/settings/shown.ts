@@ -1,5 +1,4 @@
 import type { HostWindow } from '#host';
-import type { CliInstance } from '#shared/records/agents';
 import type { AppSettings, CustomCliConfig } from '#shared/records/settings';
 import type { Sender } from '../ipc';
 
@@ -14,10 +13,4 @@ interface Windows {
 export const settingsFor = ({ window }: Sender, { mainWindow }: Windows, settings: AppSettings): AppSettings =>
   window === mainWindow ? settings : { ...settings, customClis: settings.customClis.map(withoutVariables) };
 
-/** The agent tools by the same rule. */
-export const clisFor = ({ window }: Sender, { mainWindow }: Windows, clis: CliInstance[]): CliInstance[] =>
-  window === mainWindow
-    ? clis
-    : clis.map((cli) => (cli.customConfig ? { ...cli, customConfig: withoutVariables(cli.customConfig) } : cli));
-
-const withoutVariables = ({ envVars: _, ...cli }: CustomCliConfig): CustomCliConfig => cli;
+export const withoutVariables = ({ envVars: _, ...cli }: CustomCliConfig): CustomCliConfig => cli;

@@ -13,11 +13,14 @@ interface SkillServices {
   windows: Pick<MainWindowManager, 'getWorkspaceRootForSender'>;
   skills: Remote<SkillsManager>;
   /** Awaited after every change, before the page gets its answer. */
-  onChanged(): unknown;
+  configChanged(): unknown;
 }
 
 /** Handles the requests of the `skills` group. */
-export function registerSkillsIpcHandlers(ipc: IpcRegistry, { host, windows, skills, onChanged }: SkillServices): void {
+export function registerSkillsIpcHandlers(
+  ipc: IpcRegistry,
+  { host, windows, skills, configChanged }: SkillServices,
+): void {
   /** The book whose own choices the page wants to see, if its window may see that book. */
   const authorize = (key: unknown, pageId: number): string | undefined => {
     const bookRoot = trimmedText(key);
@@ -26,7 +29,7 @@ export function registerSkillsIpcHandlers(ipc: IpcRegistry, { host, windows, ski
 
   const overviewAfter = async (change: Promise<unknown>, bookKey?: string) => {
     await change;
-    await onChanged();
+    await configChanged();
     return skills.listSkills(bookKey);
   };
 
@@ -37,7 +40,7 @@ export function registerSkillsIpcHandlers(ipc: IpcRegistry, { host, windows, ski
   ): Promise<SkillImport> => {
     if (!chosen) return { imported: null, overview: await skills.listSkills(bookKey) };
     const imported = await run(chosen);
-    await onChanged();
+    await configChanged();
     return { imported, overview: await skills.listSkills(bookKey) };
   };
 
@@ -59,7 +62,7 @@ export function registerSkillsIpcHandlers(ipc: IpcRegistry, { host, windows, ski
 
     'skills:importPath': async ({ path, bookKey }, { pageId }) => {
       const answer = await skills.importFromPath(path, authorize(bookKey, pageId));
-      await onChanged();
+      await configChanged();
       return answer;
     },
 

@@ -72,10 +72,7 @@ test('the book’s own choice comes before the general one, and follows the book
 });
 
 test('a new book has none of the choices that an earlier one left under its path', async () => {
-  const { skills, followers } = startSkills(
-    scriptedGround(folder, () => null),
-    () => {},
-  );
+  const { skills, followers } = startSkills(scriptedGround(folder, () => null));
   await skills.setBookEnabled('/书', '甲', false);
   await followers?.[0]?.bookCreated?.('/书');
   expect(config().bookOverrides).toEqual({});

@@ -6,18 +6,21 @@ import type { Remote } from '../remote';
 import { registerSkillsIpcHandlers } from './operations';
 import type { SkillsManager } from './skills-manager';
 
-/** The skills are looked at when somebody first asks for them. `onChanged` is called after the writer changed them. */
-export function startSkills(
-  { host, ipc, windows, userData }: Ground,
-  onChanged: () => unknown,
-): Area & { skills: Remote<SkillsManager> } {
+/** The skills are looked at when somebody first asks for them. */
+export function startSkills({
+  host,
+  ipc,
+  windows,
+  userData,
+  configChanged,
+}: Ground): Area & { skills: Remote<SkillsManager> } {
   const skills = loadedLater(async () => {
     const { SkillsManager } = await import('./skills-manager');
     const manager = new SkillsManager(join(userData, 'skills'), host.resourcesPath);
     followUp('skillsManager.seedBuiltinPresets', () => manager.seedBuiltinPresets());
     return manager;
   });
-  registerSkillsIpcHandlers(ipc, { host, windows, skills, onChanged });
+  registerSkillsIpcHandlers(ipc, { host, windows, skills, configChanged });
   return {
     skills,
     followers: [

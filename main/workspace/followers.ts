@@ -85,7 +85,7 @@ export class Followers {
   async knowledgeChosen(bookRoot: string, mountIds: unknown, connectorIds: unknown): Promise<void> {
     const chosen = { mountIds: usableIds(mountIds), connectorIds: usableIds(connectorIds) };
     const enabled = await this.#tellInTurn('knowledgeChosen', canonicalizePath(bookRoot), chosen);
-    if (enabled.includes(true)) this.#tell('knowledgeChanged');
+    if (enabled.includes(true)) this.#tell('configChanged');
   }
 
   #tell<Event extends FollowerEvent>(event: Event, ...details: Details<Event>): void {
