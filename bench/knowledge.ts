@@ -39,7 +39,7 @@ const bench: Bench = async (folder) => {
 
   multiplyChunks(paths.kb);
   const search = async (query: string) => {
-    const ask = () => library.folders.search(query, {});
+    const ask = () => library.knowledge.search(query, {});
     if ((await ask()).totalCount === 0) throw new Error(`nothing is found for ${query}`);
     return time(ask);
   };

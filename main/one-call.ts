@@ -1,5 +1,6 @@
 import { text } from 'node:stream/consumers';
 import { Worker } from 'node:worker_threads';
+import { callByName } from './remote';
 
 /** What a process gets that answers a single call, and what it prints. */
 export interface OneCall {
@@ -33,12 +34,12 @@ const WATCHDOG = `
  * The other side of `callProcess`: answers one call with one of these functions, which may run for ever. The argument of
  * the process is the id of the one that waits.
  */
-export async function answerOneCall(functions: Record<string, (...args: never[]) => unknown>): Promise<void> {
+export async function answerOneCall(functions: object): Promise<void> {
   new Worker(WATCHDOG, { eval: true, workerData: Number(process.argv[2]) }).unref();
   const { name, args } = JSON.parse(await text(process.stdin)) as OneCall;
   let reply: OneReply;
   try {
-    reply = { answer: functions[name]!(...(args as never[])) };
+    reply = { answer: callByName(functions, name, args) };
   } catch (error) {
     const { message, code, syscall } = error as NodeJS.ErrnoException;
     reply = { failure: { message, code, syscall } };

@@ -21,8 +21,8 @@ export interface AssistantServices {
   harnesses: Pick<HarnessRegistry, 'writeIsolatedOpencodeConfig'>;
   skills: Remote<SkillsManager> | null;
   timeMachine: Pick<BookTimeMachineService, 'recordSnapshot'> | null;
-  referenceShelf: ReferenceShelf | null;
-  knowledge: KnowledgeBase | null;
+  referenceShelf: Remote<ReferenceShelf> | null;
+  knowledge: Remote<KnowledgeBase> | null;
   /** The service itself while it lets a model try out a connector. */
   connectors: ConnectorService | Remote<ConnectorService> | null;
   /** Given only where another search engine shall be asked than the usual one. */

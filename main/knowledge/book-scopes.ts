@@ -2,6 +2,9 @@ import { GLOBAL_BOOK_KEY } from '#shared/records/assistant';
 import type { BookScopes } from '#shared/records/knowledge';
 import { normalizePathKey } from '../files';
 
+/** The root of a book. Null, blank and "__global__" mean no book: then only what is enabled by default counts. */
+export type BookKey = string | null | undefined;
+
 /**
  * Folders and connectors are switched on or off for each book. A book is known by the real path of its folder, and
  * no book by `GLOBAL_BOOK_KEY`, which never has an entry.

@@ -1,27 +1,30 @@
 import { lstatSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { DesktopHost } from '#host';
-import type { KbAddMountRequest, KbDocFilter, KbMountStatus } from '#shared/records/knowledge';
+import type { KbAddMountRequest, KbDocFilter, KbMountStatus, KbOverview } from '#shared/records/knowledge';
 import { trimmedText } from '#shared/values';
 import { SandboxError } from '../errors';
 import { assertSafePathInput, resolveExistingDir, samePathString } from '../files';
 import type { IpcRegistry, Sender } from '../ipc';
-import type { MountedFolders } from './library';
+import type { Library } from './library';
 import type { KbSenderAuth } from './sender-scope';
 
 const MAX_ID_CHARS = 128;
 const MAX_QUERY_CHARS = 1000;
 const DROPPED_FOLDER = '本地参考书架目录';
 
+interface Services extends Pick<Library, 'folders' | 'knowledge'> {
+  host: Pick<DesktopHost, 'dialogs'>;
+  auth: KbSenderAuth;
+}
+
 /** Handles requests about mounted folders. Only the main window may change which there are. */
-export function registerKbIpcHandlers(
-  ipc: IpcRegistry,
-  { host, folders, auth }: { host: Pick<DesktopHost, 'dialogs'>; folders: MountedFolders; auth: KbSenderAuth },
-): void {
+export function registerKbIpcHandlers(ipc: IpcRegistry, { host, folders, knowledge, auth }: Services): void {
   /** What was chosen for other books is no business of a pop-out. */
   const shown = <Answer extends { mounts: KbMountStatus[] }>(answer: Answer, pageId: number): Answer =>
     auth.isMainSender(pageId) ? answer : { ...answer, mounts: answer.mounts.map(withoutScopes) };
-  const overview = async (bookKey: string | null, pageId: number) => shown(await folders.getOverview(bookKey), pageId);
+  const overview = async (bookKey: string | null, pageId: number) =>
+    shown(overviewOf(await knowledge.listMounts(bookKey)), pageId);
   const filterOf = (payload: KbDocFilter, pageId: number, limit: { otherwise: number; most: number }): KbDocFilter => {
     const bookKey = auth.resolveBookForSender(pageId, payload?.bookKey);
     const { mountId, folderPrefix, docKind } = payload ?? {};
@@ -65,13 +68,13 @@ export function registerKbIpcHandlers(
     const rootPath = dropped
       ? await confirmDroppedFolder(dropped, sender)
       : await host.dialogs.pickFolder({ title }, sender.window);
-    if (!rootPath) return { canceled: true, overview: await folders.getOverview(bookKey) };
+    if (!rootPath) return { canceled: true, overview: await overview(bookKey, sender.pageId) };
     const enabledByDefault = !enableForBook && payload?.enabledByDefault === true;
     const mount = await folders.addMount(
       { rootPath, name: trimmedText(payload?.name), enabledByDefault },
       { bookKey, enableForBookKey: enableForBook ? bookKey : null },
     );
-    return { canceled: false, mount, overview: await folders.getOverview(bookKey) };
+    return { canceled: false, mount, overview: await overview(bookKey, sender.pageId) };
   };
 
   ipc.register({
@@ -107,21 +110,21 @@ export function registerKbIpcHandlers(
       return overview(bookKey, pageId);
     },
     'kb:listTree': async (payload, { pageId }) =>
-      shown(await folders.listTree(filterOf(payload, pageId, { otherwise: 200, most: 500 })), pageId),
+      shown(await knowledge.listTree(filterOf(payload, pageId, { otherwise: 200, most: 500 })), pageId),
     'kb:search': (payload, { pageId }) => {
       const query = trimmedText(payload?.query) ?? '';
       if (query.length > MAX_QUERY_CHARS) throw new SandboxError('INVALID_ARGUMENT', '检索词过长');
-      return folders.search(query, filterOf(payload, pageId, { otherwise: 20, most: 40 }));
+      return knowledge.search(query, filterOf(payload, pageId, { otherwise: 20, most: 40 }));
     },
     'kb:readDoc': (payload: unknown, { pageId }) => {
       const { docId, bookKey } = typeof payload === 'string' ? { docId: payload } : ((payload ?? {}) as ReadDocPayload);
       const id = assertValidId(docId, 'docId');
-      return folders.readDoc(id, { bookKey: auth.resolveBookForSender(pageId, bookKey), enforceBookScope: true });
+      return knowledge.readDoc(id, { bookKey: auth.resolveBookForSender(pageId, bookKey), enforceBookScope: true });
     },
     'kb:readRange': (payload, { pageId }) => {
       const docId = assertValidId(payload?.docId, 'docId');
       const bookKey = auth.resolveBookForSender(pageId, payload.bookKey);
-      return folders.readRange(
+      return knowledge.readRange(
         docId,
         wholeNumber(payload.startIdx, 1),
         wholeNumber(payload.endIdx, 1),
@@ -136,6 +139,18 @@ export function registerKbIpcHandlers(
 interface ReadDocPayload {
   docId?: unknown;
   bookKey?: unknown;
+}
+
+function overviewOf(mounts: KbMountStatus[]): KbOverview {
+  const sum = (count: 'docCount' | 'noteCount' | 'longWorkCount') =>
+    mounts.reduce((total, mount) => total + mount[count], 0);
+  return {
+    mounts,
+    totalDocs: sum('docCount'),
+    totalNotes: sum('noteCount'),
+    totalLongWorks: sum('longWorkCount'),
+    activeMountCount: mounts.filter(({ effectiveEnabled }) => effectiveEnabled).length,
+  };
 }
 
 const withoutScopes = (mount: KbMountStatus): KbMountStatus => ({ ...mount, bookScopes: {} });

@@ -1,5 +1,10 @@
 import { workerData } from 'node:worker_threads';
-import { offer } from '../remote';
-import { createKnowledgeSearch } from './searching';
+import { callByName, offer } from '../remote';
+import { KnowledgeBase } from './folders/knowledge-base';
+import type { LibraryThread } from './library';
+import { ReferenceShelf } from './shelf/shelf';
 
-offer(createKnowledgeSearch(workerData));
+/** All that only reads. It has a thread of its own, so a search does not wait for a novel that is being indexed. */
+const stores = { kb: new KnowledgeBase(workerData.kb), shelf: new ReferenceShelf(workerData.shelf) };
+
+offer({ call: (database, name, args) => callByName(stores[database], name, args) } satisfies LibraryThread);

@@ -7,45 +7,50 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { KbSyncProgress } from '#shared/records/knowledge';
 import { temporaryFolder } from '../../tests/temporary-folder';
 import { workerFile } from '../worker';
-import { createKnowledgeIndex, type IndexNews, type LibraryPaths } from './indexing';
-import { createKnowledgeSearch } from './searching';
-import { ExternalReferences } from './shelf/external-process';
+import { KnowledgeBase } from './folders/knowledge-base';
+import { type FoldersNews, MountedFolders } from './folders/mounted-folders';
+import { externalReferences } from './shelf/external-process';
+import { ReferenceShelf } from './shelf/shelf';
+import { ImportedWorks } from './shelf/works';
 
 let home: string;
 let root: string;
-let paths: LibraryPaths;
-let news: IndexNews[];
-let hear: (told: IndexNews) => void;
-let index: ReturnType<typeof createKnowledgeIndex>;
-let search: ReturnType<typeof createKnowledgeSearch>;
+let path: string;
+let news: FoldersNews[];
+let hear: (told: FoldersNews) => void;
+let folders: MountedFolders;
+let knowledge: KnowledgeBase;
+let works: ImportedWorks;
+let shelf: ReferenceShelf;
 
 beforeEach(() => {
   home = temporaryFolder();
   root = join(home, '资料');
-  paths = { kb: join(home, 'knowledge-base/kb-index.sqlite'), shelf: join(home, 'reference-shelf/shelf.sqlite') };
+  path = join(home, 'knowledge-base/kb-index.sqlite');
   news = [];
   hear = () => {};
-  index = createKnowledgeIndex(paths, (told) => {
+  folders = new MountedFolders(path, (told) => {
     news.push(told);
     hear(told);
   });
-  search = createKnowledgeSearch(paths);
+  knowledge = new KnowledgeBase(path);
+  works = new ImportedWorks(join(home, 'reference-shelf/shelf.sqlite'));
+  shelf = new ReferenceShelf(join(home, 'reference-shelf/shelf.sqlite'));
   write('设定/北境.md', '# 北境\n长夜里的雪城，钟楼每逢大雪便敲响。');
   write('旧城.txt', `第一章 雨夜\n林舟推开门，风里带着雨的气味。\n${'旧城的灯火照着长街。\n'.repeat(2500)}`);
 });
 afterEach(async () => {
-  await index.close();
-  search.close('kb');
-  search.close('shelf');
+  await folders.close();
+  for (const store of [knowledge, works, shelf]) store.close();
 });
 
 function write(relPath: string, content: string | Buffer) {
   mkdirSync(dirname(join(root, relPath)), { recursive: true });
   writeFileSync(join(root, relPath), content);
 }
-const mount = (options = {}) => index.addMount({ rootPath: root, enabledByDefault: true }, options);
-const found = (query: string, filter = {}) => search.search(query, filter).hits.map(({ relPath }) => relPath);
-const listed = () => search.listTree({}, []).docs.map(({ relPath }) => relPath);
+const mount = (options = {}) => folders.addMount({ rootPath: root, enabledByDefault: true }, options);
+const found = (query: string, filter = {}) => knowledge.search(query, filter).hits.map(({ relPath }) => relPath);
+const listed = () => knowledge.listTree({}).docs.map(({ relPath }) => relPath);
 const phases = () =>
   news.flatMap((told) => ('progress' in told ? [told.progress] : [])).map(({ phase }: KbSyncProgress) => phase);
 
@@ -60,7 +65,7 @@ describe('a mounted folder', () => {
     expect(found('雪城', { folderPrefix: '/设定/' })).toHaveLength(1);
     expect(found('雪城', { folderPrefix: '设' })).toEqual([]);
 
-    const ids = () => search.listTree({}, []).docs.map(({ docId }) => docId);
+    const ids = () => knowledge.listTree({}).docs.map(({ docId }) => docId);
     const before = ids();
     const later = new Date(Date.now() + 5000);
     utimesSync(join(root, '旧城.txt'), later, later);
@@ -68,14 +73,14 @@ describe('a mounted folder', () => {
     write('新.md', '孤舟');
     rmSync(join(root, '旧城.txt'));
     news = [];
-    await index.syncMount(status.id);
+    await folders.syncMount(status.id);
     expect(phases()).toEqual(['scanning', 'indexing', 'indexing', 'cleaning', 'done']);
     expect([found('雪城'), found('驼铃'), found('孤舟'), found('长街')]).toEqual([[], ['设定/北境.md'], ['新.md'], []]);
     expect(ids()).toContain(before[0]);
 
-    expect(await index.removeMount(status.id)).toBe(true);
-    expect(await index.removeMount(status.id)).toBe(false);
-    const db = new Database(paths.kb);
+    expect(await folders.removeMount(status.id)).toBe(true);
+    expect(await folders.removeMount(status.id)).toBe(false);
+    const db = new Database(path);
     for (const table of ['kb_docs', 'kb_paragraphs', 'kb_chunks', 'kb_fts']) {
       expect(db.prepare(`SELECT count(*) FROM ${table}`).pluck().get()).toBe(0);
     }
@@ -89,14 +94,14 @@ describe('a mounted folder', () => {
     truncateSync(join(root, '旧城.txt'), 0);
     symlinkSync(home, join(root, '外'));
     symlinkSync(join(root, '设定'), join(root, '转'));
-    const status = await index.syncMount(id);
+    const status = await folders.syncMount(id);
     expect(status.lastError).toBe('1 份文件解析失败（旧索引未更新）：坏.epub: EPUB 文件已损坏，或不是有效的压缩包');
     expect(listed()).toEqual(['设定/北境.md']);
 
     renameSync(root, join(home, '移走'));
-    expect((await index.syncMount(id)).lastError).toBe('文件或文件夹已不在原处，可能被移走或删除');
+    expect((await folders.syncMount(id)).lastError).toBe('文件或文件夹已不在原处，可能被移走或删除');
     mkdirSync(root);
-    expect((await index.syncMount(id)).lastError).toContain('身份已变更');
+    expect((await folders.syncMount(id)).lastError).toContain('身份已变更');
     expect(listed()).toEqual(['设定/北境.md']);
   });
 
@@ -117,7 +122,7 @@ describe('a mounted folder', () => {
   test('has one record, by whatever path it is reached', async () => {
     const { id, createdAt } = await mount({ syncNow: false });
     symlinkSync(root, join(home, '链'));
-    const again = await index.addMount({ rootPath: join(home, '链'), name: ' 笔记 ' }, { enableForBookKey: home });
+    const again = await folders.addMount({ rootPath: join(home, '链'), name: ' 笔记 ' }, { enableForBookKey: home });
     expect(again).toMatchObject({ id, createdAt, name: '笔记', enabledByDefault: true, bookScopes: { [home]: true } });
     expect(again).not.toHaveProperty('rootIdentity');
   });
@@ -126,7 +131,7 @@ describe('a mounted folder', () => {
     let removal: Promise<boolean> | undefined;
     hear = (told) => {
       if (!('progress' in told) || told.progress.phase !== 'indexing') return;
-      removal ??= index.removeMount(told.progress.mountId);
+      removal ??= folders.removeMount(told.progress.mountId);
     };
     await mount();
     expect(await removal).toBe(true);
@@ -136,31 +141,31 @@ describe('a mounted folder', () => {
 
 test('each book has its own folders, and keeps them when it is renamed', async () => {
   const [book, renamed] = [join(home, '甲'), join(home, '乙')];
-  const { id: mountId } = await index.addMount({ rootPath: root });
-  const isEnabled = (bookKey: string | null) => search.listMounts(bookKey, [])[0]!.effectiveEnabled;
-  index.updateMountScope({ mountId, bookKey: book, bookEnabled: true, name: '长'.repeat(100) });
+  const { id: mountId } = await folders.addMount({ rootPath: root });
+  const isEnabled = (bookKey: string | null) => knowledge.listMounts(bookKey)[0]!.effectiveEnabled;
+  folders.updateMountScope({ mountId, bookKey: book, bookEnabled: true, name: '长'.repeat(100) });
   expect([isEnabled(book), isEnabled(renamed), isEnabled(null)]).toEqual([true, false, false]);
-  expect(search.listMounts(book, [])[0]!.name).toHaveLength(80);
-  const { id: long } = await index.addMount(
+  expect(knowledge.listMounts(book)[0]!.name).toHaveLength(80);
+  const { id: long } = await folders.addMount(
     { rootPath: join(root, '设定'), name: '长'.repeat(85) },
     { syncNow: false },
   );
-  expect(index.updateMountScope({ mountId: long, bookKey: book, bookEnabled: null }).name).toHaveLength(85);
+  expect(folders.updateMountScope({ mountId: long, bookKey: book, bookEnabled: null }).name).toHaveLength(85);
 
-  const { docId } = search.listTree({ bookKey: book }, []).docs[0]!;
-  const read = (bookKey: string | null) => search.readDoc(docId, { bookKey, enforceBookScope: true }).title;
+  const { docId } = knowledge.listTree({ bookKey: book }).docs[0]!;
+  const read = (bookKey: string | null) => knowledge.readDoc(docId, { bookKey, enforceBookScope: true }).title;
   expect(read(book)).toBe('北境');
   expect(() => read(null)).toThrow(expect.objectContaining({ code: 'KB_SCOPE_DENIED' }));
-  expect(search.readDoc(docId).title).toBe('北境');
-  expect(search.search('雪城', { bookKey: renamed })).toMatchObject({ available: false, activeMountCount: 0 });
+  expect(knowledge.readDoc(docId).title).toBe('北境');
+  expect(knowledge.search('雪城', { bookKey: renamed })).toMatchObject({ available: false, activeMountCount: 0 });
 
-  expect(index.moveBookScope(book, renamed)).toBe(1);
+  expect(folders.moveBookScope(book, renamed)).toBe(1);
   expect([isEnabled(book), isEnabled(renamed)]).toEqual([false, true]);
-  expect([index.cleanupBookScope(renamed), index.cleanupBookScope(renamed)]).toEqual([1, 0]);
+  expect([folders.cleanupBookScope(renamed), folders.cleanupBookScope(renamed)]).toEqual([1, 0]);
 
-  index.updateMountScope({ mountId, enabledByDefault: true });
-  index.updateMountScope({ mountId, bookKey: book, bookEnabled: false });
-  expect(index.migrateLegacyGlobalDefaultsToBooks([book, renamed])).toBe(1);
+  folders.updateMountScope({ mountId, enabledByDefault: true });
+  folders.updateMountScope({ mountId, bookKey: book, bookEnabled: false });
+  expect(folders.migrateLegacyGlobalDefaultsToBooks([book, renamed])).toBe(1);
   expect([isEnabled(book), isEnabled(renamed), isEnabled(null)]).toEqual([false, true, false]);
 });
 
@@ -168,7 +173,7 @@ describe('searching', () => {
   test('finds the exact sentence of a novel behind many notes', async () => {
     for (let note = 0; note < 70; note++) write(`笔记/${note}.md`, `林舟推门而入，第${note}条。`);
     await mount();
-    const hits = search.search('林舟推开门，风里带着雨的气味', { limit: 15 }).hits;
+    const hits = knowledge.search('林舟推开门，风里带着雨的气味', { limit: 15 }).hits;
     expect(hits[0]).toMatchObject({ relPath: '旧城.txt', chapterTitle: '第一章 雨夜', paragraphStart: 1 });
     expect(hits).toHaveLength(15);
   });
@@ -183,21 +188,21 @@ describe('searching', () => {
   ])('%j is answered with %s', async (query, message) => {
     write('问.md', '请问，阁下是谁？进度 5_%。');
     await mount();
-    expect(search.search(query, {}).message).toBe(message);
+    expect(knowledge.search(query, {}).message).toBe(message);
   });
 });
 
 describe('reading', () => {
-  const docId = (title: string) => search.listTree({}, []).docs.find((doc) => doc.title === title)!.docId;
+  const docId = (title: string) => knowledge.listTree({}).docs.find((doc) => doc.title === title)!.docId;
 
   test('a long work shows its beginning and is read by ranges', async () => {
     await mount();
     const novel = docId('旧城');
-    const preview = search.readDoc(novel);
+    const preview = knowledge.readDoc(novel);
     expect(preview.content).toMatch(/^### 第一章 雨夜\n\n\[#1\] 第一章 雨夜\n\n\[#2\] 林舟推开门/);
     expect(preview.guidance).toContain(`（共 27,522 字 / 2502 段）`);
     const range = (...args: (number | undefined)[]) => {
-      const { startOrdinal, endOrdinal, hasMoreBefore, hasMoreAfter } = search.readRange(novel, ...args);
+      const { startOrdinal, endOrdinal, hasMoreBefore, hasMoreAfter } = knowledge.readRange(novel, ...args);
       return [startOrdinal, endOrdinal, hasMoreBefore, hasMoreAfter];
     };
     expect(range()).toEqual([1, 35, false, true]);
@@ -209,58 +214,58 @@ describe('reading', () => {
     write('长段.md', Array.from({ length: 12 }, (_, at) => `${at + 1}${'长'.repeat(5000)}`).join('\n'));
     write('巨段.md', '长'.repeat(25_000));
     await mount();
-    const { startOrdinal, endOrdinal } = search.readRange(docId('长段'), 10, 10, 6);
+    const { startOrdinal, endOrdinal } = knowledge.readRange(docId('长段'), 10, 10, 6);
     expect([startOrdinal, endOrdinal]).toEqual([7, 10]);
-    const { paragraphs } = search.readRange(docId('巨段'), 1, 1, 0, 0, { maxChars: 500 });
+    const { paragraphs } = knowledge.readRange(docId('巨段'), 1, 1, 0, 0, { maxChars: 500 });
     expect(paragraphs).toEqual([{ ordinal: 1, chapterTitle: '巨段', text: `${'长'.repeat(499)}…` }]);
-    expect(() => search.readRange('kbd_0')).toThrow(expect.objectContaining({ code: 'NOT_FOUND' }));
+    expect(() => knowledge.readRange('kbd_0')).toThrow(expect.objectContaining({ code: 'NOT_FOUND' }));
   });
 });
 
 describe('the reference shelf', () => {
   const imported = async () => {
     write('旧城.md', `# 旧城\n## 雨夜\n${Array.from({ length: 99 }, (_, at) => `灯火照着第${at}条长街。`).join('\n')}`);
-    return index.importFile(join(root, '旧城.md'));
+    return works.importFile(join(root, '旧城.md'));
   };
 
   test('is searched, read and emptied', async () => {
-    const { available, jobId, message } = await search.searchReferences({ query: '灯火' });
+    const { available, jobId, message } = await shelf.search({ query: '灯火' });
     expect([available, message.startsWith('当前参考书架为空')]).toEqual([false, true]);
-    expect(search.getReferenceResult({ jobId }).message).toBe(message);
+    expect(shelf.getResult({ jobId }).message).toBe(message);
 
     const work = await imported();
     expect(work).toMatchObject({ title: '旧城', sourceFormat: 'md', chapterCount: 1, paragraphCount: 100 });
-    expect((await search.searchReferences({ query: '的' })).message).toContain('检索词过短');
-    const { hits } = await search.searchReferences({ query: '燈火', limit: 0 });
+    expect((await shelf.search({ query: '的' })).message).toContain('检索词过短');
+    const { hits } = await shelf.search({ query: '燈火', limit: 0 });
     expect(hits).toHaveLength(1);
     const [hit] = hits;
-    expect(await search.getReferenceCard({ cardId: hit!.hitId })).toMatchObject({
+    expect(await shelf.getCard({ cardId: hit!.hitId })).toMatchObject({
       work_title: '旧城',
       volume_title: '正文',
     });
     const { volumeId } = hit!;
     const range = async (request: object) => {
-      const { startOrdinal, endOrdinal } = await search.readReferenceRange({ volumeId, ...request });
+      const { startOrdinal, endOrdinal } = await shelf.readRange({ volumeId, ...request });
       return [startOrdinal, endOrdinal];
     };
     expect(await range({ start: 'p012' })).toEqual([4, 24]);
     expect(await range({ start: 'p012', beforeCount: 200 })).toEqual([1, 24]);
     await expect(range({ source: 'external' })).rejects.toThrow('找不到分卷或参考位置');
 
-    for (let at = 0; at < 51; at++) await search.searchReferences({ query: '灯火' });
-    expect(search.getReferenceResult({ jobId }).message).toBe('检索任务已过期或不存在，请重新发起检索。');
-    expect([index.deleteWork(work.workId), index.deleteWork(work.workId)]).toEqual([true, false]);
-    expect((await search.listReferences()).works).toEqual([]);
+    for (let at = 0; at < 51; at++) await shelf.search({ query: '灯火' });
+    expect(shelf.getResult({ jobId }).message).toBe('检索任务已过期或不存在，请重新发起检索。');
+    expect([works.deleteWork(work.workId), works.deleteWork(work.workId)]).toEqual([true, false]);
+    expect((await shelf.listOverview()).works).toEqual([]);
   });
 
   test('consults an external database', async () => {
     const path = join(home, 'reference-v2.sqlite');
-    await expect(search.setExternalDbPath(path)).rejects.toThrow(`外部参考库文件不存在: ${path}`);
-    expect(await search.listReferences()).toMatchObject({ externalDbPath: path, externalDbError: expect.any(String) });
+    await expect(shelf.setExternalDbPath(path)).rejects.toThrow(`外部参考库文件不存在: ${path}`);
+    expect(await shelf.listOverview()).toMatchObject({ externalDbPath: path, externalDbError: expect.any(String) });
     const db = new Database(path);
     db.exec(`CREATE TABLE works (work_id, title, deleted); CREATE TABLE volumes (volume_id, work_id, title);
       CREATE TABLE revisions (volume_id, revision_id, count, imported);`);
-    await expect(search.setExternalDbPath(path)).rejects.toThrow('外部数据库缺少必要表 "blocks"');
+    await expect(shelf.setExternalDbPath(path)).rejects.toThrow('外部数据库缺少必要表 "blocks"');
     db.exec(`CREATE TABLE blocks (volume_id, revision_id, ordinal, kind, text);
       CREATE TABLE structures (volume_id, revision_id, type, title, start, "end");
       CREATE TABLE dossier_facets (id INTEGER PRIMARY KEY, facet_id, work_id, entity_type, title, content, evidence_json, search_text);
@@ -273,23 +278,20 @@ describe('the reference shelf', () => {
         (2, 'f2', 'w', 'city', '旧城', '灯火之城', 'broken', '灯火');
       INSERT INTO facet_fts (rowid, tokens) VALUES (1, '灯火'), (2, '灯火');`);
     db.close();
-    expect(await search.setExternalDbPath(path)).toMatchObject({
+    expect(await shelf.setExternalDbPath(path)).toMatchObject({
       works: [{ workId: 'w', title: '外书', chapterCount: 2, paragraphCount: 12, source: 'external' }],
       externalWorksCount: 1,
     });
     const ask = async (categories?: string[]) =>
-      (await search.searchReferences({ query: '灯火', categories })).hits.map(({ hitId, volumeId }) => [
-        hitId,
-        volumeId,
-      ]);
+      (await shelf.search({ query: '灯火', categories })).hits.map(({ hitId, volumeId }) => [hitId, volumeId]);
     expect(await ask()).toEqual([
       ['ext:facet:1', 'v'],
       ['ext:facet:2', ''],
     ]);
     expect(await ask(['Setting'])).toEqual([['ext:facet:2', '']]);
     expect(await ask(['passage'])).toEqual([]);
-    expect(await search.getReferenceCard({ cardId: 'facet:f1' })).toMatchObject({ work_title: '外书' });
-    expect(await search.readReferenceRange({ volumeId: 'v' })).toMatchObject({
+    expect(await shelf.getCard({ cardId: 'facet:f1' })).toMatchObject({ work_title: '外书' });
+    expect(await shelf.readRange({ volumeId: 'v' })).toMatchObject({
       paragraphs: [
         { ordinal: 1, chapterTitle: '长章', text: '一' },
         { ordinal: 2, chapterTitle: '短章', text: '二' },
@@ -298,8 +300,8 @@ describe('the reference shelf', () => {
       source: 'external',
     });
     rmSync(path);
-    await expect(search.getReferenceCard({ cardId: 'facet:f1' })).rejects.toThrow('外部参考库文件不存在');
-    expect(await search.setExternalDbPath(null)).toEqual({ works: [], externalDbPath: null, externalWorksCount: 0 });
+    await expect(shelf.getCard({ cardId: 'facet:f1' })).rejects.toThrow('外部参考库文件不存在');
+    expect(await shelf.setExternalDbPath(null)).toEqual({ works: [], externalDbPath: null, externalWorksCount: 0 });
   });
 
   test('gives up an external database that never answers, and leaves nothing behind when the program has gone', async () => {
@@ -310,7 +312,7 @@ describe('the reference shelf', () => {
       CREATE TABLE volumes (volume_id, work_id, title); CREATE TABLE blocks (x);
       CREATE TABLE revisions (volume_id, revision_id, count, imported);`);
     db.close();
-    const external = new ExternalReferences(path, 1500);
+    const external = externalReferences(path, 1500);
     await expect(external.listWorks()).rejects.toThrow('读取外部参考库超时');
     const again = performance.now();
     await expect(external.getCard({ cardId: 'scene:1' })).rejects.toThrow('读取外部参考库超时');
@@ -320,20 +322,20 @@ describe('the reference shelf', () => {
     const left = spawn(process.execPath, [workerFile('external-reference'), gone], {
       stdio: ['pipe', 'ignore', 'ignore'],
     });
-    left.stdin.end(JSON.stringify({ name: 'listWorks', args: [path] }));
+    left.stdin.end(JSON.stringify({ name: 'read', args: [path, 'listWorks', []] }));
     expect(await once(left, 'exit')).toEqual([null, 'SIGKILL']);
   });
 });
 
 test('a damaged index is put aside and begun anew', async () => {
   await mount();
-  search.close('kb');
-  await index.close();
-  const size = statSync(paths.kb).size;
-  writeFileSync(paths.kb, Buffer.alloc(size, 'x'));
-  expect(() => search.listMounts(null, [])).toThrow(expect.objectContaining({ code: 'INDEX_DAMAGED' }));
-  index = createKnowledgeIndex(paths, () => {});
-  await index.setAside('kb');
-  expect(search.listMounts(null, [])).toEqual([]);
+  knowledge.close();
+  await folders.close();
+  const size = statSync(path).size;
+  writeFileSync(path, Buffer.alloc(size, 'x'));
+  expect(() => knowledge.listMounts(null)).toThrow(expect.objectContaining({ code: 'INDEX_DAMAGED' }));
+  folders = new MountedFolders(path, () => {});
+  await folders.setAside();
+  expect(knowledge.listMounts(null)).toEqual([]);
   expect((await mount()).docCount).toBe(2);
 });

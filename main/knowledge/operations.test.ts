@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { KbOverview } from '#shared/records/knowledge';
 import type { ScriptedHost, ScriptedWindow } from '../../host/scripted';
 import { scriptedGround } from '../../tests/scripted-ground';
 import { temporaryFolder } from '../../tests/temporary-folder';
@@ -74,6 +75,16 @@ test('the main window mounts a folder for a book, whose other windows then searc
   const off = { mountId, bookKey: book, bookEnabled: null };
   expect(await ask('kb:updateMountScope', off)).toMatchObject({ data: { activeMountCount: 0 } });
   expect(await ask('kb:removeMount', { mountId })).toMatchObject({ data: { mounts: [] } });
+});
+
+test('while a folder is read the first time, the writer sees that', async () => {
+  write('资料/长篇.txt', '钟楼每逢大雪便敲响。\n'.repeat(20_000));
+  host.answers.push(join(home, '资料'));
+  const mounts = async () => ((await ask('kb:getOverview')) as { data: KbOverview }).data.mounts;
+  const mounted = ask('kb:pickAndAddMount', {});
+  await vi.waitFor(async () => expect(await mounts()).toMatchObject([{ syncing: true }]), { interval: 5 });
+  await mounted;
+  expect(await mounts()).toMatchObject([{ syncing: false }]);
 });
 
 test('a dropped folder is mounted once the writer has seen where it lies', async () => {

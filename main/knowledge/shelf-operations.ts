@@ -4,7 +4,7 @@ import type { DesktopHost } from '#host';
 import type { ReferenceWork } from '#shared/records/reference';
 import { SandboxError } from '../errors';
 import type { IpcRegistry } from '../ipc';
-import type { ImportedWorks } from './library';
+import type { Library } from './library';
 import { MAX_REFERENCE_FILE_BYTES } from './roots';
 
 const ALLOWED_REFERENCE_EXTS = ['.txt', '.epub', '.md'];
@@ -12,35 +12,35 @@ const ALLOWED_REFERENCE_EXTS = ['.txt', '.epub', '.md'];
 /** Handles requests about the reference shelf. Only the main window may change what is on it. */
 export function registerReferenceIpcHandlers(
   ipc: IpcRegistry,
-  { host, works }: { host: Pick<DesktopHost, 'dialogs'>; works: ImportedWorks },
+  { host, works, referenceShelf }: Pick<Library, 'works' | 'referenceShelf'> & { host: Pick<DesktopHost, 'dialogs'> },
 ): void {
   ipc.register({
-    'reference:listOverview': () => works.listOverview(),
+    'reference:listOverview': () => referenceShelf.listOverview(),
     'reference:importDialog': async (_, { window }) => {
       const filters = [{ name: '参考书籍文件', extensions: ['txt', 'epub', 'md'] }];
       const title = '导入本地参考书籍（TXT / EPUB / Markdown）';
       const paths = await host.dialogs.pickFiles({ title, filters, multiple: true }, window);
       const imported: ReferenceWork[] = [];
       for (const path of paths) imported.push(await works.importFile(path));
-      return { canceled: paths.length === 0, imported, overview: await works.listOverview() };
+      return { canceled: paths.length === 0, imported, overview: await referenceShelf.listOverview() };
     },
     'reference:importFile': (path) => works.importFile(assertImportable(path)),
     'reference:deleteWork': async (workId) => {
       await works.deleteWork(String(workId));
-      return works.listOverview();
+      return referenceShelf.listOverview();
     },
-    'reference:search': (request) => works.search(request ?? {}),
-    'reference:readRange': (request) => works.readRange(request ?? {}),
+    'reference:search': (request) => referenceShelf.search(request ?? {}),
+    'reference:readRange': (request) => referenceShelf.readRange(request ?? {}),
     'reference:setExternalDb': (path) => {
-      if (path === null) return works.setExternalDbPath(null);
+      if (path === null) return referenceShelf.setExternalDbPath(null);
       throw new SandboxError('FORBIDDEN_DIRECT_PATH', '禁止直接传入外部数据库路径，请通过系统文件选择对话框挂载');
     },
     'reference:pickExternalDb': async (_, { window }) => {
       const filters = [{ name: 'SQLite 参考库', extensions: ['sqlite', 'db', 'sqlite3'] }];
       const title = '挂载外部只读参考库（reference-v2.sqlite）';
       const [path] = await host.dialogs.pickFiles({ title, filters }, window);
-      if (!path) return { canceled: true, overview: await works.listOverview() };
-      return { canceled: false, overview: await works.setExternalDbPath(path) };
+      if (!path) return { canceled: true, overview: await referenceShelf.listOverview() };
+      return { canceled: false, overview: await referenceShelf.setExternalDbPath(path) };
     },
   });
 }

@@ -3,11 +3,10 @@ import { followUp } from '../follow-up';
 import type { Area, Ground } from '../ground';
 import { registerKbIpcHandlers } from './folder-operations';
 import { knowledgeFollower } from './followers';
-import { openLibrary } from './library';
+import { type Library, openLibrary } from './library';
 import { type GloballyScopedStore, runStartupKbScopeMigration } from './scope-migration';
 import { createKbSenderAuth } from './sender-scope';
 import { registerReferenceIpcHandlers } from './shelf-operations';
-import type { KnowledgeBase, ReferenceShelf } from './stores';
 
 /** How long (ms) after the start the mounted folders are looked over, so that the first window is not kept waiting. */
 const FOLLOW_FOLDERS_MS = 1500;
@@ -28,7 +27,7 @@ export function startKnowledge(
   { host, ipc, settings, windows, userData }: Ground,
   onChanged: () => unknown,
   kbConnectorStore: GloballyScopedStore | null = null,
-): Area & { knowledge: KnowledgeBase; referenceShelf: ReferenceShelf } {
+): Area & Pick<Library, 'knowledge' | 'referenceShelf'> {
   const paths = {
     kb: join(userData, 'knowledge-base/kb-index.sqlite'),
     shelf: join(userData, 'reference-shelf/shelf.sqlite'),
@@ -52,25 +51,24 @@ export function startKnowledge(
       );
     },
   });
-  const { folders, works } = library;
-  registerKbIpcHandlers(ipc, { host, folders, auth: createKbSenderAuth(windows, settings) });
-  registerReferenceIpcHandlers(ipc, { host, works });
+  registerKbIpcHandlers(ipc, { host, ...library, auth: createKbSenderAuth(windows, settings) });
+  registerReferenceIpcHandlers(ipc, { host, ...library });
 
   const timer = setTimeout(async () => {
     const initialSettings = settings.load();
     await runStartupKbScopeMigration({
       initialSettings,
       settingsStore: settings,
-      kbStore: folders,
+      kbStore: library.folders,
       kbConnectorStore,
     });
     library.followFolders();
   }, FOLLOW_FOLDERS_MS).unref();
 
   return {
-    knowledge: folders,
-    referenceShelf: works,
-    followers: [knowledgeFollower(folders)],
+    knowledge: library.knowledge,
+    referenceShelf: library.referenceShelf,
+    followers: [knowledgeFollower(library.folders)],
     stop() {
       clearTimeout(timer);
       return library.close();

@@ -3,6 +3,7 @@ import type { KbMountStatus, KbSearchHit, KbTree } from '#shared/records/knowled
 import { cutText } from '#shared/text/cut';
 import { sanitizeKbPromptField } from '#shared/text/prompt-field';
 import type { KnowledgeBase } from '../../knowledge';
+import type { Remote } from '../../remote';
 import { isSamePassage } from './citations';
 
 /**
@@ -33,7 +34,7 @@ export function truncateAtLineBoundary(lines: readonly string[], maxChars: numbe
 
 /** What the mounts of the book contain; empty when they contain nothing. */
 export async function buildKbDirectoryMapPrompt(
-  kbStore: Pick<KnowledgeBase, 'listTree'>,
+  kbStore: Pick<Remote<KnowledgeBase>, 'listTree'>,
   bookKey: string,
   maxChars = DEFAULT_KB_DIRECTORY_MAP_BUDGET,
 ): Promise<string> {
@@ -75,7 +76,7 @@ const HINTS_CLOSING = '</kb_priority_hints>';
 
 /** The best hits for what the writer asks. */
 export async function retrieveKbPriorityContext(
-  kbStore: Pick<KnowledgeBase, 'search'>,
+  kbStore: Pick<Remote<KnowledgeBase>, 'search'>,
   query: string,
   options: { bookKey: string; maxChars?: number; limit?: number },
 ): Promise<PriorityContext> {

@@ -3,10 +3,15 @@ import { basename } from 'node:path';
 import type { BookScopes, KbMountStatus } from '#shared/records/knowledge';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
-import { applyBookScopeOverride, collectCanonicalBookKeys, enablementOf, spreadDefaultOverBooks } from '../book-scopes';
+import {
+  applyBookScopeOverride,
+  type BookKey,
+  collectCanonicalBookKeys,
+  enablementOf,
+  spreadDefaultOverBooks,
+} from '../book-scopes';
 import { computePathIdentity, resolveMountRootReadOnly } from '../roots';
 import type { Db } from '../sqlite';
-import type { BookKey } from '../stores';
 
 /** A mounted folder. Its identity never leaves the back end. */
 export interface KbMountRecord {

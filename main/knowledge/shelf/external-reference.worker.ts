@@ -1,24 +1,14 @@
 import { answerOneCall } from '../../one-call';
+import { callByName } from '../../remote';
 import { ExternalReferenceReader } from './external';
 
-/** Opens the database for one call. */
-const reading =
-  <Args extends unknown[], Answer>(read: (reader: ExternalReferenceReader, ...args: Args) => Answer) =>
-  (path: string, ...args: Args): Answer => {
+void answerOneCall({
+  read(path: string, name: string, args: unknown[]) {
     const reader = new ExternalReferenceReader(path);
     try {
-      return read(reader, ...args);
+      return callByName(reader, name, args);
     } finally {
       reader.close();
     }
-  };
-
-type Args<Name extends 'search' | 'getCard' | 'readRange'> = Parameters<ExternalReferenceReader[Name]>;
-
-void answerOneCall({
-  check: reading(() => null),
-  listWorks: reading((reader) => reader.listWorks()),
-  search: reading((reader, ...args: Args<'search'>) => reader.search(...args)),
-  getCard: reading((reader, ...args: Args<'getCard'>) => reader.getCard(...args)),
-  readRange: reading((reader, ...args: Args<'readRange'>) => reader.readRange(...args)),
+  },
 });

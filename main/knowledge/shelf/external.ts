@@ -4,7 +4,6 @@ import { attempt } from '../../attempt';
 import { statIfThere } from '../../files';
 import { buildExcerptSnippet, buildFtsMatchExpression } from '../search-text';
 import type { Db } from '../sqlite';
-import type { ReferenceCard } from '../stores';
 
 const REQUIRED_TABLES = ['works', 'volumes', 'revisions', 'blocks'];
 const DEFAULT_LIMIT = 16;
@@ -12,6 +11,9 @@ const MAX_LIMIT = 40;
 /** Types of structures that are no chapters. */
 const CHAPTERS = "type NOT IN ('volume', 'frontmatter')";
 const OF_WORKS = '(@works IS NULL OR w.work_id IN (SELECT value FROM json_each(@works)))';
+
+/** A passage, scene or fact with all its stored columns, and the titles of its work and volume. */
+export type ReferenceCard = Record<string, unknown>;
 
 interface ExternalRangeRequest {
   workId?: string;
@@ -35,15 +37,14 @@ interface Found {
 
 /** Reads a database of works that was prepared elsewhere. Nothing is ever written to it. */
 export class ExternalReferenceReader {
-  #db: Db | null;
+  readonly #db: Db;
   readonly #tables: ReadonlySet<string>;
 
   constructor(path: string) {
     if (!statIfThere(path)?.isFile()) throw new Error(`外部参考库文件不存在: ${path}`);
-    const db = new Database(path, { readonly: true, timeout: 3000 });
-    this.#db = db;
+    this.#db = new Database(path, { readonly: true, timeout: 3000 });
     try {
-      const names = db.prepare("SELECT name FROM sqlite_master WHERE type IN ('table', 'view')").pluck().all();
+      const names = this.#db.prepare("SELECT name FROM sqlite_master WHERE type IN ('table', 'view')").pluck().all();
       this.#tables = new Set(names as string[]);
       const missing = REQUIRED_TABLES.find((table) => !this.#tables.has(table));
       if (missing) throw new Error(`外部数据库缺少必要表 "${missing}"，不是兼容的 reference-v2.sqlite`);
@@ -54,13 +55,12 @@ export class ExternalReferenceReader {
   }
 
   close(): void {
-    attempt(() => this.#db?.close());
-    this.#db = null;
+    attempt(() => this.#db.close());
   }
 
-  getDb(): Db {
-    if (!this.#db) throw new Error('外部参考库连接已关闭');
-    return this.#db;
+  /** Opening the database has found out already whether it is one of works. */
+  check(): true {
+    return true;
   }
 
   listWorks(): ReferenceWork[] {
@@ -68,7 +68,7 @@ export class ExternalReferenceReader {
       ? `(SELECT count(*) FROM structures s JOIN volumes v ON v.volume_id = s.volume_id
           WHERE v.work_id = w.work_id AND s.${CHAPTERS})`
       : '0';
-    const rows = this.getDb()
+    const rows = this.#db
       .prepare<[], { workId: string; title: string; volumes: number; chapters: number; paragraphs: number }>(
         `SELECT w.work_id AS workId, w.title, ${chapters} AS chapters,
            (SELECT count(*) FROM volumes v WHERE v.work_id = w.work_id) AS volumes,
@@ -102,7 +102,7 @@ export class ExternalReferenceReader {
     const works = options.workIds?.length ? JSON.stringify(options.workIds) : null;
     const find = (table: string, index: string, most: number, hasVolume = true) =>
       this.#tables.has(table) && this.#tables.has(index)
-        ? this.getDb()
+        ? this.#db
             .prepare<[object], Found>(
               `SELECT t.*, w.title AS work_title, ${hasVolume ? 'v.title AS volume_title,' : ''} bm25(${index}) AS rank
                FROM ${index} JOIN ${table} t ON t.id = ${index}.rowid JOIN works w ON w.work_id = t.work_id
@@ -175,7 +175,7 @@ export class ExternalReferenceReader {
       ] ?? [];
     if (!table || !this.#tables.has(table) || (kind === 'passage' && !/^\d+$/.test(id))) return null;
     const hasVolume = kind !== 'facet';
-    const card = this.getDb()
+    const card = this.#db
       .prepare(
         `SELECT t.*, w.title AS work_title ${hasVolume ? ', v.title AS volume_title' : ''}
          FROM ${table} t JOIN works w ON w.work_id = t.work_id
@@ -188,7 +188,7 @@ export class ExternalReferenceReader {
 
   readRange(request: ExternalRangeRequest): ReferenceRange {
     const { workId = null, volumeId, revisionId = null } = request;
-    const revision = this.getDb()
+    const revision = this.#db
       .prepare<[object], { revisionId: string; count: number; workId: string; workTitle: string; volumeTitle: string }>(
         `SELECT r.revision_id AS revisionId, r.count, w.work_id AS workId, w.title AS workTitle, v.title AS volumeTitle
          FROM revisions r JOIN volumes v ON v.volume_id = r.volume_id JOIN works w ON w.work_id = v.work_id
@@ -202,7 +202,7 @@ export class ExternalReferenceReader {
     const start = Math.max(1, request.startOrdinal - request.beforeCount);
     const end = Math.min(count, request.endOrdinal + request.afterCount);
     const window = { volumeId, revisionId: revision.revisionId, start, end };
-    const blocks = this.getDb()
+    const blocks = this.#db
       .prepare<[object], { ordinal: number; text: string }>(
         `SELECT ordinal, text FROM blocks WHERE volume_id = @volumeId AND revision_id = @revisionId AND kind = 'text'
            AND ordinal BETWEEN @start AND @end ORDER BY ordinal`,
@@ -231,7 +231,7 @@ export class ExternalReferenceReader {
   /** The chapters that reach into a window, the shortest first: a block belongs to the innermost. */
   #chaptersIn(window: object): { title: string; from: number; to: number }[] {
     if (!this.#tables.has('structures')) return [];
-    return this.getDb()
+    return this.#db
       .prepare<[object], { title: string; from: number; to: number }>(
         `SELECT title, start AS "from", "end" AS "to" FROM structures
          WHERE volume_id = @volumeId AND revision_id = @revisionId AND ${CHAPTERS}

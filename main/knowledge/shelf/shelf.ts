@@ -11,8 +11,9 @@ import type {
 } from '#shared/records/reference';
 import { buildExcerptSnippet, buildFtsMatchExpression, extractSearchTermsV2, parseOrdinalInput } from '../search-text';
 import type { Db, RebuildableDatabase } from '../sqlite';
-import type { ReferenceCard } from '../stores';
-import { ExternalReferences } from './external-process';
+import type { ReferenceCard } from './external';
+import { type ExternalReferences, externalReferences } from './external-process';
+import { openShelf } from './schema';
 
 const DEFAULT_LIMIT = 20;
 const MAX_LIMIT = 40;
@@ -20,20 +21,23 @@ const MAX_JOBS = 50;
 const MAX_CONTEXT = 80;
 
 /** Searches and reads the imported works, and beside them one attached external database. */
-export class ReferenceShelfStore {
+export class ReferenceShelf {
+  readonly #database: RebuildableDatabase;
   #externalDbPath: string | null = null;
   #external: ExternalReferences | null = null;
   #externalDbError: string | undefined;
   /** The latest results by their ids, the oldest first. */
   readonly #jobCache = new Map<string, ReferenceSearchResult>();
 
-  constructor(private readonly database: RebuildableDatabase) {}
+  constructor(path: string) {
+    this.#database = openShelf(path);
+  }
 
   /** Attaches a database until the program ends; null detaches it. */
   async setExternalDbPath(path: string | null): Promise<ReferenceOverview> {
     this.#externalDbError = undefined;
     this.#externalDbPath = path?.trim() || null;
-    const external = this.#externalDbPath ? new ExternalReferences(this.#externalDbPath) : null;
+    const external = this.#externalDbPath ? externalReferences(this.#externalDbPath) : null;
     this.#external = external;
     try {
       await external?.check();
@@ -49,7 +53,7 @@ export class ReferenceShelfStore {
   }
 
   async listOverview(): Promise<ReferenceOverview> {
-    const works = this.database.use((db) =>
+    const works = this.#database.use((db) =>
       db
         .prepare<[], ReferenceWork>(
           `SELECT work_id AS workId, title, author, source_format AS sourceFormat, chapter_count AS chapterCount,
@@ -81,7 +85,7 @@ export class ReferenceShelfStore {
     const answer = (message: string, hits: ReferenceHit[] = [], available = true) =>
       this.#cacheJob({ available, jobId: newJobId(), query, hits, totalCount: hits.length, message });
 
-    const isEmpty = this.database.use((db) => !db.prepare('SELECT 1 FROM works').get());
+    const isEmpty = this.#database.use((db) => !db.prepare('SELECT 1 FROM works').get());
     if (isEmpty && !(await this.#external?.listWorks().catch(() => []))?.length) {
       const message = '当前参考书架为空，请先在「设置中心 → 参考书架」导入 .txt / .epub 参考书或挂载外部只读参考库。';
       return answer(message, [], false);
@@ -90,7 +94,7 @@ export class ReferenceShelfStore {
 
     const workIds = textsOf(request.workIds);
     const categories = textsOf(request.categories);
-    const hits = this.database.use((db) => queryLocalShelfPassages(db, expression, terms, workIds, limit));
+    const hits = this.#database.use((db) => queryLocalShelfPassages(db, expression, terms, workIds, limit));
     try {
       hits.push(...((await this.#external?.search(terms, { workIds, categories, limit })) ?? []));
     } catch (error) {
@@ -101,6 +105,7 @@ export class ReferenceShelfStore {
     return answer(`共命中 ${best.length} 条参考片段（已启用繁简归一化与分词匹配）。`, best);
   }
 
+  /** One of the last 50 results of `search`. */
   getResult({ jobId }: { jobId: string }): ReferenceSearchResult {
     const expired = '检索任务已过期或不存在，请重新发起检索。';
     return (
@@ -114,7 +119,7 @@ export class ReferenceShelfStore {
       failure = error;
     });
     if (external) return external;
-    const card = this.database.use((db) =>
+    const card = this.#database.use((db) =>
       db
         .prepare(
           `SELECT p.*, w.title AS work_title, v.title AS volume_title
@@ -135,7 +140,7 @@ export class ReferenceShelfStore {
     const endOrdinal = Math.max(startOrdinal, request.endOrdinal ?? parseOrdinalInput(request.end) ?? startOrdinal);
     const beforeCount = contextOf(request.beforeCount, 8);
     const afterCount = contextOf(request.afterCount, 12);
-    const volume = source === 'external' ? undefined : this.database.use((db) => findVolume(db, volumeId, workId));
+    const volume = source === 'external' ? undefined : this.#database.use((db) => findVolume(db, volumeId, workId));
     if (!volume) {
       if (!this.#external || source === 'local') throw new Error(`找不到分卷或参考位置: ${volumeId}`);
       const place = { workId, volumeId, revisionId: revisionId || undefined };
@@ -144,7 +149,7 @@ export class ReferenceShelfStore {
     const { totalParagraphs } = volume;
     const start = Math.max(1, startOrdinal - beforeCount);
     const end = Math.min(Math.max(1, totalParagraphs), endOrdinal + afterCount);
-    const rows = this.database.use((db) =>
+    const rows = this.#database.use((db) =>
       db
         .prepare<[string, string, number, number], Required<NumberedParagraph>>(
           `SELECT ordinal, chapter_title AS chapterTitle, text FROM paragraphs
@@ -166,6 +171,11 @@ export class ReferenceShelfStore {
       hasMoreAfter: end < totalParagraphs,
       source: 'local',
     };
+  }
+
+  /** The next call opens the database again. */
+  close(): void {
+    this.#database.close();
   }
 
   #cacheJob(result: ReferenceSearchResult): ReferenceSearchResult {

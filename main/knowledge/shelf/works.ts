@@ -1,12 +1,52 @@
 import { randomUUID } from 'node:crypto';
 import type { ReferenceWork } from '#shared/records/reference';
 import { takeTurns } from '../../turns';
+import { parseReferenceFile } from '../parsing/reference-file';
 import type { ParsedReferenceWork, ParsedVolume } from '../parsing/volumes';
 import { type PassageChunk, passageChunks } from '../passages';
-import type { Db } from '../sqlite';
+import type { Db, RebuildableDatabase } from '../sqlite';
+import { openShelf } from './schema';
+
+/** Puts works on the shelf and takes them off. `ReferenceShelf` reads them, over a connection of its own. */
+export class ImportedWorks {
+  readonly #database: RebuildableDatabase;
+
+  constructor(path: string) {
+    this.#database = openShelf(path);
+  }
+
+  async importFile(path: string): Promise<ReferenceWork> {
+    const work = await parseReferenceFile(path);
+    return this.#database.use((db) => insertWork(db, work));
+  }
+
+  /** Returns whether there was such a work. */
+  deleteWork(workId: string): boolean {
+    return this.#database.use((db) =>
+      db
+        .transaction(() => {
+          db.prepare('DELETE FROM passage_fts WHERE rowid IN (SELECT id FROM passages WHERE work_id = ?)').run(workId);
+          for (const table of ['passages', 'paragraphs', 'volumes']) {
+            db.prepare(`DELETE FROM ${table} WHERE work_id = ?`).run(workId);
+          }
+          return db.prepare('DELETE FROM works WHERE work_id = ?').run(workId).changes > 0;
+        })
+        .immediate(),
+    );
+  }
+
+  /** Puts a damaged shelf aside and begins with an empty one. */
+  setAside(): void {
+    this.#database.setAside();
+  }
+
+  close(): void {
+    this.#database.close();
+  }
+}
 
 /** Puts a work on the shelf, whole or not at all. Others are served while it is made searchable. */
-export async function insertImportedBookIntoDb(db: Db, work: ParsedReferenceWork): Promise<ReferenceWork> {
+async function insertWork(db: Db, work: ParsedReferenceWork): Promise<ReferenceWork> {
   const { title, author, sourceFormat, chapterCount, paragraphCount } = work;
   const volumes: { volume: ParsedVolume; chunks: PassageChunk[] }[] = [];
   const turn = takeTurns();
@@ -57,15 +97,3 @@ export async function insertImportedBookIntoDb(db: Db, work: ParsedReferenceWork
   }).immediate();
   return { workId, title, author, sourceFormat, chapterCount, paragraphCount, createdAt, source: 'local' };
 }
-
-/** Returns whether there was such a work. */
-export const deleteWorkFromDb = (db: Db, workId: string): boolean =>
-  db
-    .transaction(() => {
-      db.prepare('DELETE FROM passage_fts WHERE rowid IN (SELECT id FROM passages WHERE work_id = ?)').run(workId);
-      for (const table of ['passages', 'paragraphs', 'volumes']) {
-        db.prepare(`DELETE FROM ${table} WHERE work_id = ?`).run(workId);
-      }
-      return db.prepare('DELETE FROM works WHERE work_id = ?').run(workId).changes > 0;
-    })
-    .immediate();

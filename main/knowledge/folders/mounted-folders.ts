@@ -2,9 +2,8 @@ import type { KbMountStatus, KbSyncProgress, ScopeChange } from '#shared/records
 import { cutText } from '#shared/text/cut';
 import { trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
-import { applyBookScopeOverride, moveBookScopeEntry, removeBookScopeEntry } from '../book-scopes';
-import type { RebuildableDatabase } from '../sqlite';
-import type { BookKey } from '../stores';
+import { applyBookScopeOverride, type BookKey, moveBookScopeEntry, removeBookScopeEntry } from '../book-scopes';
+import { INDEX_DAMAGED, type RebuildableDatabase } from '../sqlite';
 import { deleteMountFromDbTx } from './documents';
 import {
   buildFallbackMountStatus,
@@ -18,27 +17,24 @@ import {
   updateMountRecordInDb,
   upsertMountRecordInDb,
 } from './mounts';
+import { openKbIndex } from './schema';
 import { runMountSync } from './sync';
 import { MountWatcherCoordinator } from './watchers';
 
 const MAX_NAME_CHARS = 80;
 
-interface KnowledgeBaseOptions {
-  database: RebuildableDatabase;
-  onSyncProgress?(progress: KbSyncProgress): void;
-  /** The list of mounts, what they are enabled for, or what they contain has changed. */
-  onChanged?(): void;
-  /** A sync that nobody waits for has failed. */
-  onBackgroundError?(error: Error): void;
-  /** Mounts that are being synced now; called whenever these change. */
-  onSyncing?(mountIds: string[]): void;
-}
+/**
+ * What is told unasked: which mounts are being synced now and how far that is; that the list of mounts, what they are
+ * enabled for or what they contain has changed; and that a sync which nobody waits for has found the index damaged.
+ */
+export type FoldersNews = { progress: KbSyncProgress } | { syncing: string[] } | { changed: true } | { damaged: true };
 
 /**
  * Mounts folders, keeps their index up to date and removes them. One sync runs for each mount at a time. Searching and
- * reading is done elsewhere, over a connection of its own.
+ * reading is done by `KnowledgeBase`, over a connection of its own.
  */
-export class KnowledgeBaseStore {
+export class MountedFolders {
+  readonly #database: RebuildableDatabase;
   readonly #syncingMounts = new Map<string, Promise<void>>();
   /** Raised to end the running sync of a mount. */
   readonly #mountGenerations = new Map<string, number>();
@@ -47,7 +43,11 @@ export class KnowledgeBaseStore {
   });
   #closing = false;
 
-  constructor(private readonly options: KnowledgeBaseOptions) {
+  constructor(
+    path: string,
+    private readonly tell: (news: FoldersNews) => void,
+  ) {
+    this.#database = openKbIndex(path);
     const records = attempt(() => this.#records()) ?? [];
     for (const record of records) this.#watch(record);
     // Finds what has changed in the folders while the program was closed.
@@ -141,10 +141,17 @@ export class KnowledgeBaseStore {
   }
 
   /** Ends all syncs and waits for them. Afterwards the database is closed. */
-  async dispose(): Promise<void> {
+  async close(): Promise<void> {
     this.#closing = true;
     await Promise.allSettled([this.#watchers.closeAllAsync(), ...this.#syncingMounts.values()]);
-    this.options.database.close();
+    this.#database.close();
+  }
+
+  /** Puts a damaged index aside and begins with an empty one. */
+  async setAside(): Promise<void> {
+    await this.close();
+    this.#database.setAside();
+    this.#closing = false;
   }
 
   #startSync(mountId: string): Promise<void> {
@@ -159,7 +166,7 @@ export class KnowledgeBaseStore {
         mount,
         isAborted,
         emitProgress: (progress) => {
-          if (!isAborted()) this.options.onSyncProgress?.({ mountId, mountName: mount.name, ...progress });
+          if (!isAborted()) this.tell({ progress: { mountId, mountName: mount.name, ...progress } });
         },
         onDone: () => this.#notifyChanged(),
       }),
@@ -173,11 +180,13 @@ export class KnowledgeBaseStore {
   }
 
   #runInBackground(sync: () => Promise<unknown>): void {
-    sync().catch((error) => this.options.onBackgroundError?.(error));
+    sync().catch(({ code }) => {
+      if (code === INDEX_DAMAGED) this.tell({ damaged: true });
+    });
   }
 
   #reportSyncing(): void {
-    this.options.onSyncing?.([...this.#syncingMounts.keys()]);
+    this.tell({ syncing: [...this.#syncingMounts.keys()] });
   }
 
   #watch(record: KbMountRecord): void {
@@ -192,7 +201,7 @@ export class KnowledgeBaseStore {
   }
 
   #notifyChanged(): void {
-    if (!this.#closing) this.options.onChanged?.();
+    if (!this.#closing) this.tell({ changed: true });
   }
 
   #status(mountId: string, bookKey: BookKey, record?: KbMountRecord): KbMountStatus {
@@ -222,5 +231,5 @@ export class KnowledgeBaseStore {
     this.#mountGenerations.set(mountId, this.#generation(mountId) + 1);
   }
 
-  #use: RebuildableDatabase['use'] = (run) => this.options.database.use(run);
+  #use: RebuildableDatabase['use'] = (run) => this.#database.use(run);
 }
