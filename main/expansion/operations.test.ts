@@ -192,8 +192,7 @@ test('the model is told of the saved style and of real technique cards only', as
     kbCardDocIds: [' note', 'note', 7, 'x'.repeat(129), 'book', 'third', 'fourth'],
   });
   expect(materials).toEqual([material, { type: TECHNIQUE_CARD_TYPE, title: 'note (库)', text: '文' }]);
-  const scope = { bookKey: join(vault, '甲'), enforceBookScope: true };
-  expect(readDoc.mock.calls).toEqual(['note', 'book', 'third'].map((id) => [id, scope]));
+  expect(readDoc.mock.calls).toEqual(['note', 'book', 'third'].map((id) => [id, join(vault, '甲')]));
 });
 
 test('an agent tool writes in a folder of its own, which is gone afterwards', async () => {

@@ -119,19 +119,19 @@ export function registerKbIpcHandlers(ipc: IpcRegistry, { host, folders, knowled
     'kb:readDoc': (payload: unknown, { pageId }) => {
       const { docId, bookKey } = typeof payload === 'string' ? { docId: payload } : ((payload ?? {}) as ReadDocPayload);
       const id = assertValidId(docId, 'docId');
-      return knowledge.readDoc(id, { bookKey: auth.resolveBookForSender(pageId, bookKey), enforceBookScope: true });
+      return knowledge.readDoc(id, auth.resolveBookForSender(pageId, bookKey));
     },
     'kb:readRange': (payload, { pageId }) => {
       const docId = assertValidId(payload?.docId, 'docId');
       const bookKey = auth.resolveBookForSender(pageId, payload.bookKey);
-      return knowledge.readRange(
+      return knowledge.readRange({
         docId,
-        wholeNumber(payload.startIdx, 1),
-        wholeNumber(payload.endIdx, 1),
-        wholeNumber(payload.beforeCount, 0, 40),
-        wholeNumber(payload.afterCount, 0, 40),
-        { bookKey, enforceBookScope: true },
-      );
+        bookKey,
+        startIdx: wholeNumber(payload.startIdx, 1),
+        endIdx: wholeNumber(payload.endIdx, 1),
+        beforeCount: wholeNumber(payload.beforeCount, 0, 40),
+        afterCount: wholeNumber(payload.afterCount, 0, 40),
+      });
     },
   });
 }

@@ -153,10 +153,9 @@ test('each book has its own folders, and keeps them when it is renamed', async (
   expect(folders.updateMountScope({ mountId: long, bookKey: book, bookEnabled: null }).name).toHaveLength(85);
 
   const { docId } = knowledge.listTree({ bookKey: book }).docs[0]!;
-  const read = (bookKey: string | null) => knowledge.readDoc(docId, { bookKey, enforceBookScope: true }).title;
+  const read = (bookKey: string | null) => knowledge.readDoc(docId, bookKey).title;
   expect(read(book)).toBe('北境');
   expect(() => read(null)).toThrow(expect.objectContaining({ code: 'KB_SCOPE_DENIED' }));
-  expect(knowledge.readDoc(docId).title).toBe('北境');
   expect(knowledge.search('雪城', { bookKey: renamed })).toMatchObject({ available: false, activeMountCount: 0 });
 
   expect(folders.moveBookScope(book, renamed)).toBe(1);
@@ -198,27 +197,32 @@ describe('reading', () => {
   test('a long work shows its beginning and is read by ranges', async () => {
     await mount();
     const novel = docId('旧城');
-    const preview = knowledge.readDoc(novel);
+    const preview = knowledge.readDoc(novel, null);
     expect(preview.content).toMatch(/^### 第一章 雨夜\n\n\[#1\] 第一章 雨夜\n\n\[#2\] 林舟推开门/);
     expect(preview.guidance).toContain(`（共 27,522 字 / 2502 段）`);
-    const range = (...args: (number | undefined)[]) => {
-      const { startOrdinal, endOrdinal, hasMoreBefore, hasMoreAfter } = knowledge.readRange(novel, ...args);
+    const range = (asked: object) => {
+      const { startOrdinal, endOrdinal, hasMoreBefore, hasMoreAfter } = knowledge.readRange({ docId: novel, ...asked });
       return [startOrdinal, endOrdinal, hasMoreBefore, hasMoreAfter];
     };
-    expect(range()).toEqual([1, 35, false, true]);
-    expect(range(10, 500, 40, 40)).toEqual([1, 120, false, true]);
-    expect(range(9999)).toEqual([2497, 2502, true, false]);
+    expect(range({})).toEqual([1, 35, false, true]);
+    expect(range({ startIdx: 10, endIdx: 500, beforeCount: 40, afterCount: 40 })).toEqual([1, 120, false, true]);
+    expect(range({ startIdx: 9999 })).toEqual([2497, 2502, true, false]);
   });
 
   test('the paragraph that was asked for comes before its context', async () => {
     write('长段.md', Array.from({ length: 12 }, (_, at) => `${at + 1}${'长'.repeat(5000)}`).join('\n'));
     write('巨段.md', '长'.repeat(25_000));
     await mount();
-    const { startOrdinal, endOrdinal } = knowledge.readRange(docId('长段'), 10, 10, 6);
+    const { startOrdinal, endOrdinal } = knowledge.readRange({
+      docId: docId('长段'),
+      startIdx: 10,
+      endIdx: 10,
+      beforeCount: 6,
+    });
     expect([startOrdinal, endOrdinal]).toEqual([7, 10]);
-    const { paragraphs } = knowledge.readRange(docId('巨段'), 1, 1, 0, 0, { maxChars: 500 });
-    expect(paragraphs).toEqual([{ ordinal: 1, chapterTitle: '巨段', text: `${'长'.repeat(499)}…` }]);
-    expect(() => knowledge.readRange('kbd_0')).toThrow(expect.objectContaining({ code: 'NOT_FOUND' }));
+    const { paragraphs } = knowledge.readRange({ docId: docId('巨段') });
+    expect(paragraphs).toEqual([{ ordinal: 1, chapterTitle: '巨段', text: `${'长'.repeat(23_999)}…` }]);
+    expect(() => knowledge.readRange({ docId: 'kbd_0' })).toThrow(expect.objectContaining({ code: 'NOT_FOUND' }));
   });
 });
 

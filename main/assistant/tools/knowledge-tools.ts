@@ -1,12 +1,9 @@
 import type { KbCitation } from '#shared/records/assistant';
 import type { KbDocFilter, KbDocKind } from '#shared/records/knowledge';
 import { cutText } from '#shared/text/cut';
-import type { AssistantServices } from '../given';
 import { type Args, clamped, givenText, required, type Tool, wholeNumber } from './arguments';
 import type { ToolExecutionContext } from './context';
 import { searchText } from './reference-tools';
-
-type KnowledgeBase = NonNullable<AssistantServices['knowledge']>;
 
 const MAX_SNIPPET_CHARS = 180;
 /** So many paragraphs of a document count as read when it was read whole. */
@@ -45,19 +42,23 @@ export const KNOWLEDGE_TOOLS: Record<string, Tool> = {
   },
 
   async kb_read_doc(ctx, args) {
-    const { docId, knowledge, scope } = documentOf(ctx, args);
-    const doc = await knowledge.readDoc(docId, scope);
+    const { docId, knowledge, bookKey } = documentOf(ctx, args);
+    const doc = await knowledge.readDoc(docId, bookKey);
     const paragraphEnd = Math.max(1, Math.min(doc.paragraphCount, MAX_CITED_PARAGRAPHS));
     cite(ctx, doc, doc.content, { paragraphStart: 1, paragraphEnd });
     return doc;
   },
 
   async kb_read_range(ctx, args) {
-    const { docId, knowledge, scope } = documentOf(ctx, args);
-    const [start, end, before, after] = [args.startIdx, args.endIdx, args.beforeCount, args.afterCount].map(
-      wholeNumber,
-    );
-    const range = await knowledge.readRange(docId, start, end, before, after, scope);
+    const { docId, knowledge, bookKey } = documentOf(ctx, args);
+    const range = await knowledge.readRange({
+      docId,
+      bookKey,
+      startIdx: wholeNumber(args.startIdx),
+      endIdx: wholeNumber(args.endIdx),
+      beforeCount: wholeNumber(args.beforeCount),
+      afterCount: wholeNumber(args.afterCount),
+    });
     const text = range.paragraphs.map((paragraph) => paragraph.text).join(' ');
     cite(ctx, range, text, { paragraphStart: range.startOrdinal, paragraphEnd: range.endOrdinal });
     return range;
@@ -70,14 +71,10 @@ const filterOf = ({ mountId, folderPrefix, docKind }: Args): KbDocFilter => ({
   docKind: docKind === 'note' || docKind === 'long_work' ? docKind : undefined,
 });
 
-function documentOf({ kbProvider, kbBookKey = null }: ToolExecutionContext, args: Args) {
+function documentOf({ kbProvider, kbBookKey }: ToolExecutionContext, args: Args) {
   const docId = required(args.docId, '缺少 docId');
   if (!kbProvider) throw new Error('当前尚未挂载本地知识库');
-  return {
-    docId,
-    knowledge: kbProvider as KnowledgeBase,
-    scope: { bookKey: kbBookKey, enforceBookScope: true as const },
-  };
+  return { docId, knowledge: kbProvider, bookKey: kbBookKey };
 }
 
 /** The writer sees under the answer what the model has read for it. */

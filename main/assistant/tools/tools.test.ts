@@ -316,7 +316,7 @@ test('what the model reads of the knowledge base is cited, and only what the boo
   });
   await run('kb_read_doc', { docId: 'd' }, given);
   await run('kb_read_range', { docId: 'd', startIdx: '3' }, given);
-  expect(asked).toEqual([{ bookKey: '/书', limit: 1 }, ['d', { bookKey: '/书', enforceBookScope: true }]]);
+  expect(asked).toEqual([{ bookKey: '/书', limit: 1 }, ['d', '/书']]);
   expect(cited).toEqual([
     { ...doc, snippet: '一 二', paragraphStart: 1, paragraphEnd: 12, source: 'tool_read' },
     { ...doc, snippet: '三', paragraphStart: 3, paragraphEnd: 3, source: 'tool_read' },

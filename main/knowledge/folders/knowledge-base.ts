@@ -3,6 +3,7 @@ import type {
   KbDocFilter,
   KbDocRange,
   KbMountStatus,
+  KbRangeRequest,
   KbSearchResult,
   KbTree,
 } from '#shared/records/knowledge';
@@ -13,12 +14,6 @@ import { readKbDocById, readKbRangeById } from './reads';
 import { openKbIndex } from './schema';
 import { executeKbMountSearch } from './search';
 import { queryKbTree } from './tree';
-
-/** Which mounts a read may reach: with neither field all of them, otherwise those enabled for the book. */
-export interface ReadScope {
-  bookKey?: BookKey;
-  enforceBookScope?: boolean;
-}
 
 /**
  * The folders that the writer has mounted, searchable and readable. Each method throws `SERVICE_UNAVAILABLE` when the
@@ -46,26 +41,14 @@ export class KnowledgeBase {
     return this.#database.use((db) => executeKbMountSearch(db, this.listMounts(filter.bookKey), query, filter));
   }
 
-  /** A note whole, a long work's beginning. Throws `NOT_FOUND` or `KB_SCOPE_DENIED`. */
-  readDoc(
-    docId: string,
-    { maxLongPreviewChars, ...scope }: ReadScope & { maxLongPreviewChars?: number } = {},
-  ): KbDocContent {
-    const allowedMountIds = this.#allowedMountIds(scope);
-    return this.#database.use((db) => readKbDocById(db, docId, { allowedMountIds, maxLongPreviewChars }));
+  /** A note whole, a long work's beginning. Throws `NOT_FOUND`, or `KB_SCOPE_DENIED` for what is off in the book. */
+  readDoc(docId: string, bookKey: BookKey): KbDocContent {
+    return this.#database.use((db) => readKbDocById(db, this.listMounts(bookKey), docId));
   }
 
-  readRange(
-    docId: string,
-    startIdx?: number,
-    endIdx?: number,
-    beforeCount?: number,
-    afterCount?: number,
-    { maxChars, ...scope }: ReadScope & { maxChars?: number } = {},
-  ): KbDocRange {
-    const allowedMountIds = this.#allowedMountIds(scope);
-    const range = { docId, startIdx, endIdx, beforeCount, afterCount };
-    return this.#database.use((db) => readKbRangeById(db, { ...range, maxChars, allowedMountIds }));
+  /** Throws as `readDoc` does. */
+  readRange(request: KbRangeRequest): KbDocRange {
+    return this.#database.use((db) => readKbRangeById(db, this.listMounts(request.bookKey), request));
   }
 
   /** Takes the ids of the mounts that are being synced now, which only `MountedFolders` knows. */
@@ -76,11 +59,5 @@ export class KnowledgeBase {
   /** The next call opens the index again. */
   close(): void {
     this.#database.close();
-  }
-
-  #allowedMountIds({ bookKey, enforceBookScope }: ReadScope): ReadonlySet<string> | undefined {
-    if (!enforceBookScope && !bookKey) return undefined;
-    const enabled = this.listMounts(bookKey).filter(({ effectiveEnabled }) => effectiveEnabled);
-    return new Set(enabled.map(({ id }) => id));
   }
 }
