@@ -64,7 +64,7 @@ export function startServices(
   const { connectors } = add(
     startConnectors(ground, { vault, connections, loadTools: loadBookTools, onChanged: configChanged }),
   );
-  const { knowledge, referenceShelf } = add(startKnowledge(ground, configChanged, connectors));
+  const { knowledge, referenceShelf } = add(startKnowledge(ground, configChanged));
   add(startExpansion(ground, { connections, clis, harnesses, knowledge }));
   const timeMachine = history?.timeMachine ?? null;
   const sources = { referenceShelf, knowledge, connectors };

@@ -4,7 +4,7 @@ import type { KbConnectorKind, KbConnectorSettings } from '#shared/records/conne
 import { trimmedText, withoutUndefined } from '#shared/values';
 import { attempt } from '../attempt';
 import { realPath } from '../files';
-import { resolveLocalDataRoot } from '../knowledge';
+import { nameOf, resolveLocalDataRoot } from '../sources';
 import { validateExternalKbUrl } from './endpoint';
 import type { KbConnectorRecord } from './records';
 
@@ -67,7 +67,7 @@ export function validateAuthToken(value: unknown): string | undefined {
 
 /** What a connector is called until the writer names it. */
 export function deriveDefaultConnectorName(kind: KbConnectorKind, settings: KbConnectorSettings): string {
-  if (kind === 'local-data') return basename(settings.rootPath ?? '') || '本地知识库';
-  if (kind === 'mcp-stdio') return basename(settings.command ?? '') || 'MCP 知识库';
-  return attempt(() => new URL(settings.endpointUrl ?? '').host) || '外部服务知识库';
+  if (kind === 'local-data') return nameOf(basename(settings.rootPath ?? '')) ?? '本地知识库';
+  if (kind === 'mcp-stdio') return nameOf(basename(settings.command ?? '')) ?? 'MCP 知识库';
+  return nameOf(attempt(() => new URL(settings.endpointUrl ?? '').host)) ?? '外部服务知识库';
 }

@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ScriptedHost, ScriptedWindow } from '../../host/scripted';
 import type { KbConnectorInput, KbConnectorOverview, KbConnectorStatus } from '../../shared/records/connectors';
@@ -37,6 +37,7 @@ beforeEach(() => {
   book = join(library, '甲');
   for (const folder of ['甲', '乙']) mkdirSync(join(library, folder, '正文'), { recursive: true });
   const ground = scriptedGround(join(home, '.data'), () => library);
+  ground.settings.recordRecentWorkspace({ path: library, name: '书库', mode: 'vault' });
   ({ host, main } = ground);
   ground.windows.openBoardPopoutWindow({ workspaceRoot: library, bookId: '甲', bookRoot: book });
   board = host.opened.at(-1)!;
@@ -186,14 +187,24 @@ test('connectors follow the books that they are enabled for', async () => {
   const { connectors } = area;
   await add({ enableForBook: true, bookKey: book });
   const moved = join(home, '书库/丙');
-  expect(await connectors.moveBookScope(book, moved)).toBe(1);
+  expect(await connectors.moveBook(book, moved)).toBe(1);
   expect(await connectors.listConnectors(moved)).toMatchObject([{ currentBookOverride: true }]);
-  expect(await connectors.cleanupBookScope(book)).toBe(0);
-  expect(await connectors.cleanupBookScope(moved)).toBe(1);
-  await add({ enabledByDefault: true });
-  expect(await connectors.migrateLegacyGlobalDefaultsToBooks([book])).toBe(1);
-  expect(await connectors.listConnectors(book)).toMatchObject([
-    { effectiveEnabled: false },
-    { enabledByDefault: false, effectiveEnabled: true },
-  ]);
+  expect(await connectors.moveBook(book)).toBe(0);
+  expect(await connectors.moveBook(moved)).toBe(1);
+  expect(await connectors.listConnectors(moved)).toMatchObject([{ effectiveEnabled: false }]);
+});
+
+test('what an earlier version had on for all books is on for each of them', async () => {
+  const stored = { kind: 'http-api', endpointUrl: 'https://a.test/', enabledByDefault: true };
+  const connectors = [
+    { ...stored, id: 'kbc_1', bookScopes: { [book]: false } },
+    { ...stored, id: 'kbc_2', enabledByDefault: false },
+  ];
+  mkdirSync(dirname(file()), { recursive: true });
+  writeFileSync(file(), JSON.stringify({ version: 1, connectors }));
+  const isOn = async (bookKey: string | null) =>
+    (await area.connectors.listConnectors(bookKey)).map(({ effectiveEnabled }) => effectiveEnabled);
+  expect(await isOn(join(home, '书库/乙'))).toEqual([true, false]);
+  expect(await isOn(book)).toEqual([false, false]);
+  expect(await isOn(null)).toEqual([false, false]);
 });

@@ -1,9 +1,9 @@
 import type { DesktopHost } from '#host';
-import type { KbConnectorOverview } from '#shared/records/connectors';
+import { booleanOnly } from '#shared/values';
 import { SandboxError } from '../errors';
 import type { IpcRegistry } from '../ipc';
-import { type KbSenderAuth, resolveLocalDataRoot } from '../knowledge';
 import type { Remote } from '../remote';
+import { type KbSenderAuth, resolveLocalDataRoot } from '../sources';
 import { assertValidConnectorId } from './records';
 import type { ConnectorService } from './service';
 
@@ -17,11 +17,6 @@ interface Services {
 
 /** Handles requests about connectors. Only the main window may change them. */
 export function registerKbConnectorIpcHandlers(ipc: IpcRegistry, { host, connectors, auth }: Services): void {
-  /** What was chosen for other books is no business of a pop-out. */
-  const shown = (overview: KbConnectorOverview, pageId: number): KbConnectorOverview =>
-    auth.isMainSender(pageId)
-      ? overview
-      : { ...overview, connectors: overview.connectors.map((connector) => ({ ...connector, bookScopes: {} })) };
   /** The checked id and book of a request, in the order in which they are refused. */
   const named = (payload: { id: string; bookKey?: string | null }, pageId: number) => {
     const id = assertValidConnectorId(payload?.id);
@@ -30,8 +25,8 @@ export function registerKbConnectorIpcHandlers(ipc: IpcRegistry, { host, connect
 
   ipc.register({
     'kbConnector:getOverview': async (rawBookKey, { pageId }) => {
-      const bookKey = auth.resolveBookForSender(pageId, rawBookKey);
-      return shown(await connectors.getOverview(bookKey), pageId);
+      const overview = await connectors.getOverview(auth.resolveBookForSender(pageId, rawBookKey));
+      return { ...overview, connectors: auth.shownTo(pageId, overview.connectors) };
     },
     'kbConnector:pickLocalPath': async (payload, { window }) => {
       const picked =
@@ -62,14 +57,7 @@ export function registerKbConnectorIpcHandlers(ipc: IpcRegistry, { host, connect
     },
     'kbConnector:updateScope': async (payload, { pageId }) => {
       const { id, bookKey } = named(payload, pageId);
-      const { bookEnabled, enabledByDefault, name } = payload;
-      await connectors.updateConnectorScope({
-        id,
-        bookKey,
-        bookEnabled: bookEnabled === null ? null : booleanOnly(bookEnabled),
-        enabledByDefault: booleanOnly(enabledByDefault),
-        name,
-      });
+      await connectors.updateScope(id, { ...payload, bookKey });
       return connectors.getOverview(bookKey);
     },
     'kbConnector:onboard': async (payload, { pageId }) => {
@@ -98,5 +86,3 @@ const DATABASE_PICKER = {
   title: '选择外部知识库 SQLite 数据库文件（只读）',
   filters: [{ name: 'SQLite 数据库', extensions: ['sqlite', 'db', 'sqlite3'] }],
 };
-
-const booleanOnly = (value: unknown) => (typeof value === 'boolean' ? value : undefined);

@@ -1,17 +1,15 @@
 import { readFileSync } from 'node:fs';
 import type { KbConnectorKind, KbConnectorStatus } from '#shared/records/connectors';
-import { cutText } from '#shared/text/cut';
 import { isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
 import { attempt } from '../attempt';
 import { atomicWriteJson, keepBadCopy } from '../files';
+import { cleanBookScopes, nameOf } from '../sources';
 
 /** A connector as it is stored. Its token is kept elsewhere, in the vault. */
 export type KbConnectorRecord = Omit<
   KbConnectorStatus,
   'effectiveEnabled' | 'currentBookOverride' | 'hasAuthToken' | 'hasProfile' | 'profilePreview'
 >;
-
-export const MAX_NAME_CHARS = 80;
 
 const CONNECTOR_ID_RE = /^[\w-]{4,64}$/;
 
@@ -68,17 +66,14 @@ const NULLABLE_FIELDS = ['profileUpdatedAt', 'lastProbedAt', 'lastError'];
 function cleanRecord(entry: unknown): KbConnectorRecord | null {
   if (!isPlainObject(entry) || !CONNECTOR_ID_RE.test(String(entry.id))) return null;
   const now = new Date().toISOString();
-  const scopes = Object.entries(isPlainObject(entry.bookScopes) ? entry.bookScopes : {});
   const kept = (fields: string[], isKept: (value: unknown) => boolean) =>
     Object.fromEntries(fields.filter((field) => isKept(entry[field])).map((field) => [field, entry[field]]));
   return withoutUndefined({
     id: String(entry.id),
-    name: cutText(trimmedText(entry.name) ?? '外部知识库', MAX_NAME_CHARS),
+    name: nameOf(entry.name) ?? '外部知识库',
     kind: entry.kind as KbConnectorKind,
     enabledByDefault: entry.enabledByDefault === true,
-    bookScopes: Object.fromEntries(
-      scopes.filter((scope): scope is [string, boolean] => scope[0].trim() !== '' && typeof scope[1] === 'boolean'),
-    ),
+    bookScopes: cleanBookScopes(entry.bookScopes),
     createdAt: trimmedText(entry.createdAt) ?? now,
     updatedAt: trimmedText(entry.updatedAt) ?? now,
     ...kept(TEXT_FIELDS, (value) => typeof value === 'string' && value !== ''),

@@ -1,9 +1,10 @@
+import type { BookKey } from '../sources';
 import { localReads } from './local/reader';
 import { type Onboarding, onboardKbConnector } from './onboarding/onboard';
 import { buildKbConnectorProfilesPrompt } from './onboarding/profiles-prompt';
 import { wrapKbExternalData } from './outside-text';
 import { queryExternalKbConnector } from './query';
-import { type BookKey, KbConnectorStore } from './store';
+import { KbConnectorStore } from './store';
 
 export interface ConnectorServices extends Omit<Onboarding<ConnectorService>, 'connectorStore'> {
   userData: string;

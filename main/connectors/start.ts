@@ -1,8 +1,8 @@
 import { followUp } from '../follow-up';
 import type { Area, Ground } from '../ground';
-import { connectorFollower, createKbSenderAuth } from '../knowledge';
 import { loadedLater } from '../loaded-later';
 import type { Remote } from '../remote';
+import { createKbSenderAuth, followBooks, migrateGlobalScopes } from '../sources';
 import { registerKbConnectorIpcHandlers } from './operations';
 import type { ConnectorService, ConnectorServices } from './service';
 
@@ -19,8 +19,10 @@ export function startConnectors(
   const connectors = loadedLater(async () => {
     const { ConnectorService } = await import('./service');
     const notify = () => followUp('connector notice', onChanged);
-    return new ConnectorService({ ...given, settings, userData, onChanged: notify });
+    const service = new ConnectorService({ ...given, settings, userData, onChanged: notify });
+    await migrateGlobalScopes(settings, 'kbConnectorsScopeMigrated', service);
+    return service;
   });
   registerKbConnectorIpcHandlers(ipc, { host, connectors, auth: createKbSenderAuth(windows, settings) });
-  return { connectors, followers: [connectorFollower(connectors)] };
+  return { connectors, followers: [followBooks('connector sync', connectors, 'connectorIds')] };
 }

@@ -8,29 +8,20 @@ import type {
   KbConnectorSettings,
   KbConnectorStatus,
 } from '#shared/records/connectors';
-import type { BookScopes, ScopeChange } from '#shared/records/knowledge';
+import type { ScopeChange } from '#shared/records/knowledge';
 import { cutText } from '#shared/text/cut';
-import { trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
-import {
-  applyBookScopeOverride,
-  collectCanonicalBookKeys,
-  enablementOf,
-  moveBookScopeEntry,
-  removeBookScopeEntry,
-  spreadDefaultOverBooks,
-} from '../knowledge';
 import type { SecretVault } from '../models';
+import { type BookKey, enablementOf, nameOf, spreadOverBooks, withBookMoved, withChange, withChoice } from '../sources';
 import { buildValidatedConnectorFields, deriveDefaultConnectorName, validateAuthToken } from './connector-settings';
 import { GuidesFolder } from './guides';
 import { redactKnownSecret } from './outside-text';
-import { assertValidConnectorId, ConnectorsFile, isHttpKind, type KbConnectorRecord, MAX_NAME_CHARS } from './records';
+import { assertValidConnectorId, ConnectorsFile, isHttpKind, type KbConnectorRecord } from './records';
 
 const KINDS: readonly KbConnectorKind[] = ['local-data', 'mcp-stdio', 'mcp-http', 'http-api'];
 const MAX_ERROR_CHARS = 200;
 const PREVIEW_CHARS = 240;
 
-export type BookKey = string | null | undefined;
 /** A connector without its token, but with the fact whether it has one. */
 export type PublicConnector = KbConnectorRecord & Pick<KbConnectorStatus, 'hasAuthToken'>;
 
@@ -105,10 +96,10 @@ export class KbConnectorStore {
     const now = new Date().toISOString();
     const record: KbConnectorRecord = {
       id: `kbc_${randomUUID().replaceAll('-', '').slice(0, 12)}`,
-      name: nameOf(input.name) ?? cutText(deriveDefaultConnectorName(kind, settings), MAX_NAME_CHARS),
+      name: nameOf(input.name) ?? deriveDefaultConnectorName(kind, settings),
       kind,
       enabledByDefault: input.enabledByDefault === true,
-      bookScopes: applyBookScopeOverride({}, bookKey, enableForBook === true ? true : undefined),
+      bookScopes: withChoice({}, bookKey, enableForBook === true ? true : undefined),
       createdAt: now,
       updatedAt: now,
       ...settings,
@@ -166,38 +157,18 @@ export class KbConnectorStore {
     });
   }
 
-  async updateConnectorScope(change: ScopeChange & { id: string }): Promise<KbConnectorStatus> {
-    const { id, bookKey, bookEnabled, enabledByDefault } = change;
-    this.#change(id, (old) => ({
-      ...old,
-      name: nameOf(change.name) ?? old.name,
-      enabledByDefault: enabledByDefault ?? old.enabledByDefault,
-      bookScopes: applyBookScopeOverride(old.bookScopes, bookKey, bookEnabled),
-    }));
-    return this.#status(id, bookKey);
+  async updateScope(id: string, change: ScopeChange): Promise<KbConnectorStatus> {
+    this.#change(id, (old) => ({ ...old, ...withChange(old, change) }));
+    return this.#status(id, change.bookKey);
   }
 
-  /** Enables for each of the books what used to be enabled for all. Returns how many connectors were changed. */
-  migrateLegacyGlobalDefaultsToBooks(bookRoots: readonly string[]): number {
-    const keys = collectCanonicalBookKeys(bookRoots);
-    return this.#changeEach((record) => {
-      if (!record.enabledByDefault) return null;
-      return { enabledByDefault: false, bookScopes: spreadDefaultOverBooks(record.bookScopes, keys) };
-    });
+  /** Returns how many connectors it has changed, as `moveBook` does. */
+  spreadOverBooks(bookRoots: string[]): number {
+    return this.#changeEach((connector) => spreadOverBooks(connector, bookRoots));
   }
 
-  cleanupBookScope(bookRoot: string): number {
-    return this.#changeScopes((scopes) => {
-      const { nextScopes, removed } = removeBookScopeEntry(scopes, bookRoot);
-      return removed ? nextScopes : null;
-    });
-  }
-
-  moveBookScope(oldBookRoot: string, newBookRoot: string): number {
-    return this.#changeScopes((scopes) => {
-      const { nextScopes, changed } = moveBookScopeEntry(scopes, oldBookRoot, newBookRoot);
-      return changed ? nextScopes : null;
-    });
+  moveBook(oldBookRoot: string, newBookRoot?: string): number {
+    return this.#changeEach((connector) => withBookMoved(connector, oldBookRoot, newBookRoot));
   }
 
   /** The usage guide, or an empty text. */
@@ -264,13 +235,6 @@ export class KbConnectorStore {
     return count;
   }
 
-  #changeScopes(change: (scopes: BookScopes) => BookScopes | null): number {
-    return this.#changeEach(({ bookScopes }) => {
-      const next = change(bookScopes);
-      return next && { bookScopes: next };
-    });
-  }
-
   #find(records: KbConnectorRecord[], id: string): KbConnectorRecord {
     assertValidConnectorId(id);
     const record = records.find((connector) => connector.id === id);
@@ -315,11 +279,6 @@ export class KbConnectorStore {
 }
 
 const secretKeyForKbConnector = (id: string) => `kb-connector:${assertValidConnectorId(id)}:token`;
-
-const nameOf = (typed: unknown) => {
-  const name = trimmedText(typed);
-  return name && cutText(name, MAX_NAME_CHARS);
-};
 
 /** `updatedAt` is also the version, so it grows even within one millisecond. */
 function renewed(record: KbConnectorRecord): KbConnectorRecord {

@@ -77,4 +77,6 @@ export function isSameOrInside(parent: string, target: string): boolean {
   return parent === target || isStrictlyInside(parent, target);
 }
 
-const foldCase = (path: string, platform: NodeJS.Platform) => (platform === 'win32' ? path.toLowerCase() : path);
+/** On Windows the letter case of a path does not matter. */
+export const foldCase = (path: string, platform: NodeJS.Platform = process.platform) =>
+  platform === 'win32' ? path.toLowerCase() : path;

@@ -6,8 +6,8 @@ import { trimmedText } from '#shared/values';
 import { SandboxError } from '../errors';
 import { assertSafePathInput, resolveExistingDir, samePathString } from '../files';
 import type { IpcRegistry, Sender } from '../ipc';
+import type { KbSenderAuth } from '../sources';
 import type { Library } from './library';
-import type { KbSenderAuth } from './sender-scope';
 
 const MAX_ID_CHARS = 128;
 const MAX_QUERY_CHARS = 1000;
@@ -20,11 +20,8 @@ interface Services extends Pick<Library, 'folders' | 'knowledge'> {
 
 /** Handles requests about mounted folders. Only the main window may change which there are. */
 export function registerKbIpcHandlers(ipc: IpcRegistry, { host, folders, knowledge, auth }: Services): void {
-  /** What was chosen for other books is no business of a pop-out. */
-  const shown = <Answer extends { mounts: KbMountStatus[] }>(answer: Answer, pageId: number): Answer =>
-    auth.isMainSender(pageId) ? answer : { ...answer, mounts: answer.mounts.map(withoutScopes) };
   const overview = async (bookKey: string | null, pageId: number) =>
-    shown(overviewOf(await knowledge.listMounts(bookKey)), pageId);
+    overviewOf(auth.shownTo(pageId, await knowledge.listMounts(bookKey)));
   const filterOf = (payload: KbDocFilter, pageId: number, limit: { otherwise: number; most: number }): KbDocFilter => {
     const bookKey = auth.resolveBookForSender(pageId, payload?.bookKey);
     const { mountId, folderPrefix, docKind } = payload ?? {};
@@ -89,28 +86,23 @@ export function registerKbIpcHandlers(ipc: IpcRegistry, { host, folders, knowled
     'kb:updateMountScope': async (payload, { pageId }) => {
       const mountId = assertValidId(payload?.mountId, 'mountId');
       const bookKey = auth.resolveBookForSender(pageId, payload.bookKey);
-      const { bookEnabled, enabledByDefault, name } = payload;
-      await folders.updateMountScope({
-        mountId,
-        bookKey,
-        bookEnabled: bookEnabled === null || typeof bookEnabled === 'boolean' ? bookEnabled : undefined,
-        enabledByDefault: typeof enabledByDefault === 'boolean' ? enabledByDefault : undefined,
-        name: trimmedText(name),
-      });
+      await folders.updateScope(mountId, { ...payload, bookKey });
       return overview(bookKey, pageId);
     },
     'kb:syncMount': async (payload, { pageId }) => {
       const mountId = assertValidId(payload?.mountId, 'mountId');
       const status = await folders.syncMount(mountId, auth.resolveBookForSender(pageId, payload.bookKey));
-      return auth.isMainSender(pageId) ? status : withoutScopes(status);
+      return auth.shownTo(pageId, [status])[0]!;
     },
     'kb:syncAll': async (rawBookKey, { pageId }) => {
       const bookKey = auth.resolveBookForSender(pageId, rawBookKey);
       await folders.syncAll();
       return overview(bookKey, pageId);
     },
-    'kb:listTree': async (payload, { pageId }) =>
-      shown(await knowledge.listTree(filterOf(payload, pageId, { otherwise: 200, most: 500 })), pageId),
+    'kb:listTree': async (payload, { pageId }) => {
+      const tree = await knowledge.listTree(filterOf(payload, pageId, { otherwise: 200, most: 500 }));
+      return { ...tree, mounts: auth.shownTo(pageId, tree.mounts) };
+    },
     'kb:search': (payload, { pageId }) => {
       const query = trimmedText(payload?.query) ?? '';
       if (query.length > MAX_QUERY_CHARS) throw new SandboxError('INVALID_ARGUMENT', '检索词过长');
@@ -152,8 +144,6 @@ function overviewOf(mounts: KbMountStatus[]): KbOverview {
     activeMountCount: mounts.filter(({ effectiveEnabled }) => effectiveEnabled).length,
   };
 }
-
-const withoutScopes = (mount: KbMountStatus): KbMountStatus => ({ ...mount, bookScopes: {} });
 
 function assertValidId(value: unknown, label: string): string {
   if (typeof value !== 'string' || !value.trim() || value.includes('\0') || value.length > MAX_ID_CHARS) {

@@ -143,14 +143,14 @@ test('each book has its own folders, and keeps them when it is renamed', async (
   const [book, renamed] = [join(home, '甲'), join(home, '乙')];
   const { id: mountId } = await folders.addMount({ rootPath: root });
   const isEnabled = (bookKey: string | null) => knowledge.listMounts(bookKey)[0]!.effectiveEnabled;
-  folders.updateMountScope({ mountId, bookKey: book, bookEnabled: true, name: '长'.repeat(100) });
+  folders.updateScope(mountId, { bookKey: book, bookEnabled: true, name: '长'.repeat(100) });
   expect([isEnabled(book), isEnabled(renamed), isEnabled(null)]).toEqual([true, false, false]);
   expect(knowledge.listMounts(book)[0]!.name).toHaveLength(80);
   const { id: long } = await folders.addMount(
     { rootPath: join(root, '设定'), name: '长'.repeat(85) },
     { syncNow: false },
   );
-  expect(folders.updateMountScope({ mountId: long, bookKey: book, bookEnabled: null }).name).toHaveLength(85);
+  expect(folders.updateScope(long, { bookKey: book, bookEnabled: null }).name).toHaveLength(85);
 
   const { docId } = knowledge.listTree({ bookKey: book }).docs[0]!;
   const read = (bookKey: string | null) => knowledge.readDoc(docId, bookKey).title;
@@ -158,13 +158,13 @@ test('each book has its own folders, and keeps them when it is renamed', async (
   expect(() => read(null)).toThrow(expect.objectContaining({ code: 'KB_SCOPE_DENIED' }));
   expect(knowledge.search('雪城', { bookKey: renamed })).toMatchObject({ available: false, activeMountCount: 0 });
 
-  expect(folders.moveBookScope(book, renamed)).toBe(1);
+  expect(folders.moveBook(book, renamed)).toBe(1);
   expect([isEnabled(book), isEnabled(renamed)]).toEqual([false, true]);
-  expect([folders.cleanupBookScope(renamed), folders.cleanupBookScope(renamed)]).toEqual([1, 0]);
+  expect([folders.moveBook(renamed), folders.moveBook(renamed)]).toEqual([1, 0]);
 
-  folders.updateMountScope({ mountId, enabledByDefault: true });
-  folders.updateMountScope({ mountId, bookKey: book, bookEnabled: false });
-  expect(folders.migrateLegacyGlobalDefaultsToBooks([book, renamed])).toBe(1);
+  folders.updateScope(mountId, { enabledByDefault: true });
+  folders.updateScope(mountId, { bookKey: book, bookEnabled: false });
+  expect(folders.spreadOverBooks([book, renamed])).toBe(1);
   expect([isEnabled(book), isEnabled(renamed), isEnabled(null)]).toEqual([false, true, false]);
 });
 

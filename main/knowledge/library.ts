@@ -7,11 +7,7 @@ import type { FoldersNews, MountedFolders } from './folders/mounted-folders';
 import type { ReferenceShelf } from './shelf/shelf';
 import type { ImportedWorks } from './shelf/works';
 
-export interface LibraryPaths {
-  kb: string;
-  shelf: string;
-}
-type LibraryDatabase = keyof LibraryPaths;
+type LibraryDatabase = 'kb' | 'shelf';
 
 /** What a thread offers: the functions of the store that it has for each database. */
 export interface LibraryThread {
@@ -29,10 +25,9 @@ interface LibraryEvents {
 /** The answers while nothing is mounted. They need no thread. */
 const NOTHING_MOUNTED: { [Name in keyof (KnowledgeBase & MountedFolders)]?: unknown } = {
   listMounts: [],
-  migrateLegacyGlobalDefaultsToBooks: 0,
+  spreadOverBooks: 0,
+  moveBook: 0,
   stopWatchersUnder: 0,
-  cleanupBookScope: 0,
-  moveBookScope: 0,
 };
 
 export type Library = ReturnType<typeof openLibrary>;
@@ -41,7 +36,7 @@ export type Library = ReturnType<typeof openLibrary>;
  * Mounted folders and imported works. One thread writes, another searches; each starts when it is first needed, which
  * for writers without a mounted folder may be never.
  */
-export function openLibrary(paths: LibraryPaths, events: LibraryEvents) {
+export function openLibrary(paths: Record<LibraryDatabase, string>, events: LibraryEvents) {
   let isClosed = false;
   let index: Remote<LibraryThread> | undefined;
   let search: Remote<LibraryThread> | undefined;

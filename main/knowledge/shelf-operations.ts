@@ -4,8 +4,8 @@ import type { DesktopHost } from '#host';
 import type { ReferenceWork } from '#shared/records/reference';
 import { SandboxError } from '../errors';
 import type { IpcRegistry } from '../ipc';
+import { MAX_REFERENCE_FILE_BYTES } from '../sources';
 import type { Library } from './library';
-import { MAX_REFERENCE_FILE_BYTES } from './roots';
 
 const ALLOWED_REFERENCE_EXTS = ['.txt', '.epub', '.md'];
 

@@ -1,11 +1,9 @@
 import { join } from 'node:path';
 import { followUp } from '../follow-up';
 import type { Area, Ground } from '../ground';
+import { createKbSenderAuth, followBooks, migrateGlobalScopes } from '../sources';
 import { registerKbIpcHandlers } from './folder-operations';
-import { knowledgeFollower } from './followers';
 import { type Library, openLibrary } from './library';
-import { type GloballyScopedStore, runStartupKbScopeMigration } from './scope-migration';
-import { createKbSenderAuth } from './sender-scope';
 import { registerReferenceIpcHandlers } from './shelf-operations';
 
 /** How long (ms) after the start the mounted folders are looked over, so that the first window is not kept waiting. */
@@ -19,14 +17,10 @@ const DAMAGED = {
   shelf: ['参考书架已损坏', '旧数据已改名保留，新的书架是空的。请重新导入参考书。'],
 } as const;
 
-/**
- * Starts the knowledge base and the reference shelf. `onChanged` is called when the assistant should look again.
- * Connectors, which are enabled for each book in the same way, are converted together with the mounted folders.
- */
+/** Starts the knowledge base and the reference shelf. `onChanged` is called when the assistant should look again. */
 export function startKnowledge(
   { host, ipc, settings, windows, userData }: Ground,
   onChanged: () => unknown,
-  kbConnectorStore: GloballyScopedStore | null = null,
 ): Area & Pick<Library, 'knowledge' | 'referenceShelf'> {
   const paths = {
     kb: join(userData, 'knowledge-base/kb-index.sqlite'),
@@ -54,21 +48,21 @@ export function startKnowledge(
   registerKbIpcHandlers(ipc, { host, ...library, auth: createKbSenderAuth(windows, settings) });
   registerReferenceIpcHandlers(ipc, { host, ...library });
 
+  const { folders, knowledge, referenceShelf } = library;
   const timer = setTimeout(async () => {
-    const initialSettings = settings.load();
-    await runStartupKbScopeMigration({
-      initialSettings,
-      settingsStore: settings,
-      kbStore: library.folders,
-      kbConnectorStore,
-    });
+    await migrateGlobalScopes(settings, 'kbMountsScopeMigrated', folders);
     library.followFolders();
   }, FOLLOW_FOLDERS_MS).unref();
 
   return {
-    knowledge: library.knowledge,
-    referenceShelf: library.referenceShelf,
-    followers: [knowledgeFollower(library.folders)],
+    knowledge,
+    referenceShelf,
+    followers: [
+      {
+        ...followBooks('knowledge sync', folders, 'mountIds'),
+        letGoOfBook: (bookRoot) => folders.stopWatchersUnder(bookRoot),
+      },
+    ],
     stop() {
       clearTimeout(timer);
       return library.close();

@@ -4,6 +4,7 @@ import { isBookCardColor } from '#shared/card-color';
 import { splitPath } from '#shared/document-file';
 import type { BoardDocument, BoardPatchOp } from '#shared/records/board';
 import type { BookCard, CardInput } from '#shared/records/cards';
+import { booleanOnly } from '#shared/values';
 import { attempt } from '../../attempt';
 import { BOARD_REL_PATH, type VaultBookAdapter } from '../../book';
 import { messageOf } from '../../errors';
@@ -83,7 +84,7 @@ const cardFields = ({ content, color, tags, pinnedTop }: Args): Partial<CardInpu
   content: stringOnly(content),
   color: isBookCardColor(color) ? color : undefined,
   tags: textList(tags),
-  pinnedTop: typeof pinnedTop === 'boolean' ? pinnedTop : undefined,
+  pinnedTop: booleanOnly(pinnedTop),
 });
 
 /**

@@ -5,7 +5,7 @@ import { cutText } from '#shared/text/cut';
 import { trimmedText, withoutUndefined } from '#shared/values';
 import { attempt } from '../../attempt';
 import type { RealPath } from '../../files';
-import { isSqliteFile, resolveContainedPath, verifyPinnedLocalRoot, walkContainedTree } from '../../knowledge';
+import { isSqliteFile, resolveContainedPath, verifyPinnedLocalRoot, walkContainedTree } from '../../sources';
 import type { KbConnectorRecord } from '../records';
 import { readContainedFile } from './in-place';
 

@@ -1,7 +1,7 @@
 import { lstatSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { type RealPath, samePathString } from '../../files';
-import { identityOf, readBoundedFileHandle, resolveContainedPath } from '../../knowledge';
+import { identityOf, readBoundedFileHandle, resolveContainedPath } from '../../sources';
 
 /**
  * A folder may become a link just after a path through it was checked. So whatever was opened afterwards must be the

@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import { temporaryFolder } from '../../../tests/temporary-folder';
-import { resolveLocalDataRoot } from '../../knowledge';
+import { resolveLocalDataRoot } from '../../sources';
 import type { KbConnectorRecord } from '../records';
 import { exploreConnectorDir, grepConnectorFiles, readConnectorFileSlice } from './files';
 import { localReads } from './reader';

@@ -10,7 +10,7 @@ import {
   resolveContainedPath,
   verifyPinnedLocalRoot,
   walkContainedTree,
-} from '../../knowledge';
+} from '../../sources';
 import type { KbConnectorRecord } from '../records';
 import { identityInPlace, replaced } from './in-place';
 

@@ -8,10 +8,11 @@ import {
   runEngineAssistantTurn,
 } from '../../models';
 import type { AppSettingsStore } from '../../settings';
+import type { BookKey } from '../../sources';
 import { timeLimit } from '../../time-limit';
 import { neutralizeTags } from '../outside-text';
 import type { KbConnectorRecord } from '../records';
-import type { BookKey, KbConnectorStore } from '../store';
+import type { KbConnectorStore } from '../store';
 import { buildDeterministicProfile, clampGuideChars, type KbProbeArtifacts, shownName } from './guide';
 import { runDeterministicProbe } from './probe';
 

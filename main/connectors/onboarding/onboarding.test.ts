@@ -144,7 +144,7 @@ test('a connector that is changed while its guide is written keeps the earlier o
   model.script.push({ text: '长'.repeat(40), hold });
   const onboarding = connectors.onboard(id, null);
   await expect.poll(() => model.chats.length).toBe(1);
-  await connectors.updateConnectorScope({ id, name: '新名' });
+  await connectors.updateScope(id, { name: '新名' });
   release();
   await expect(onboarding).rejects.toThrow('连接器配置已在探查期间被更新，已放弃写入过期的调用指南');
   expect(connectors.readProfile(id)).toBe('mine\n');

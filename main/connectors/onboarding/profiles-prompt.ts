@@ -1,7 +1,8 @@
 import { cutText } from '#shared/text/cut';
+import type { BookKey } from '../../sources';
 import { neutralizeTags } from '../outside-text';
 import type { KbConnectorRecord } from '../records';
-import type { BookKey, KbConnectorStore } from '../store';
+import type { KbConnectorStore } from '../store';
 import { shownName } from './guide';
 
 const DEFAULT_KB_CONNECTOR_PROFILES_BUDGET = 2800;

@@ -7,7 +7,7 @@ import type {
   KbSearchResult,
   KbTree,
 } from '#shared/records/knowledge';
-import type { BookKey } from '../book-scopes';
+import type { BookKey } from '../../sources';
 import type { RebuildableDatabase } from '../sqlite';
 import { listMountStatusesFromDb } from './mounts';
 import { readKbDocById, readKbRangeById } from './reads';

@@ -1,27 +1,22 @@
 import type { KbMountStatus, KbSyncProgress, ScopeChange } from '#shared/records/knowledge';
-import { cutText } from '#shared/text/cut';
-import { trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
-import { applyBookScopeOverride, type BookKey, moveBookScopeEntry, removeBookScopeEntry } from '../book-scopes';
+import { type BookKey, spreadOverBooks, withBookMoved, withChange } from '../../sources';
 import { INDEX_DAMAGED, type RebuildableDatabase } from '../sqlite';
 import { deleteMountFromDbTx } from './documents';
 import {
   buildFallbackMountStatus,
-  changeBookScopesTx,
+  changeMountsTx,
   getMountRecordFromDb,
   type KbMountRecord,
   listMountStatusesFromDb,
   loadAllMountRecordsFromDb,
   type MountInput,
-  migrateMountGlobalDefaultsTx,
   updateMountRecordInDb,
   upsertMountRecordInDb,
 } from './mounts';
 import { openKbIndex } from './schema';
 import { runMountSync } from './sync';
 import { MountWatcherCoordinator } from './watchers';
-
-const MAX_NAME_CHARS = 80;
 
 /**
  * What is told unasked: which mounts are being synced now and how far that is; that the list of mounts, what they are
@@ -79,17 +74,13 @@ export class MountedFolders {
     return removed;
   }
 
-  updateMountScope({ mountId, bookKey, bookEnabled, ...change }: ScopeChange & { mountId: string }): KbMountStatus {
+  updateScope(mountId: string, change: ScopeChange): KbMountStatus {
     this.#assertOpen();
     const record = this.#use((db) => getMountRecordFromDb(db, mountId));
     if (!record) throw new Error(`找不到知识库挂载点: ${mountId}`);
-    const typed = trimmedText(change.name);
-    const name = typed ? cutText(typed, MAX_NAME_CHARS) : record.name;
-    const { enabledByDefault = record.enabledByDefault } = change;
-    const bookScopes = applyBookScopeOverride(record.bookScopes, bookKey, bookEnabled);
-    this.#use((db) => updateMountRecordInDb(db, { id: mountId, name, enabledByDefault, bookScopes }));
+    this.#use((db) => updateMountRecordInDb(db, { id: mountId, ...withChange(record, change) }));
     this.#notifyChanged();
-    return this.#status(mountId, bookKey, record);
+    return this.#status(mountId, change.bookKey, record);
   }
 
   /** Resolves when the folder has been read and did not change meanwhile. */
@@ -110,30 +101,13 @@ export class MountedFolders {
     }
   }
 
-  migrateLegacyGlobalDefaultsToBooks(bookRoots: readonly string[]): number {
-    return this.#changeScopes(() => this.#use((db) => migrateMountGlobalDefaultsTx(db, bookRoots)));
+  /** Returns how many mounts it has changed, as `moveBook` does. */
+  spreadOverBooks(bookRoots: string[]): number {
+    return this.#changeEach((mount) => spreadOverBooks(mount, bookRoots));
   }
 
-  cleanupBookScope(bookRoot: string): number {
-    return this.#changeScopes(() =>
-      this.#use((db) =>
-        changeBookScopesTx(db, (scopes) => {
-          const { nextScopes, removed } = removeBookScopeEntry(scopes, bookRoot);
-          return removed ? nextScopes : null;
-        }),
-      ),
-    );
-  }
-
-  moveBookScope(oldBookRoot: string, newBookRoot: string): number {
-    return this.#changeScopes(() =>
-      this.#use((db) =>
-        changeBookScopesTx(db, (scopes) => {
-          const { nextScopes, changed } = moveBookScopeEntry(scopes, oldBookRoot, newBookRoot);
-          return changed ? nextScopes : null;
-        }),
-      ),
-    );
+  moveBook(oldBookRoot: string, newBookRoot?: string): number {
+    return this.#changeEach((mount) => withBookMoved(mount, oldBookRoot, newBookRoot));
   }
 
   async stopWatchersUnder(bookRoot: string): Promise<number> {
@@ -193,11 +167,11 @@ export class MountedFolders {
     if (!this.#closing) this.#watchers.ensureWatcherForMount(record);
   }
 
-  #changeScopes(change: () => number): number {
+  #changeEach(change: Parameters<typeof changeMountsTx>[1]): number {
     if (this.#closing) return 0;
-    const changed = change();
-    if (changed > 0) this.#notifyChanged();
-    return changed;
+    const count = this.#use((db) => changeMountsTx(db, change));
+    if (count > 0) this.#notifyChanged();
+    return count;
   }
 
   #notifyChanged(): void {

@@ -1,27 +1,25 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
-import type { BookScopes, KbMountStatus } from '#shared/records/knowledge';
-import { isPlainObject, trimmedText } from '#shared/values';
+import type { KbMountStatus } from '#shared/records/knowledge';
+import { trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
 import {
-  applyBookScopeOverride,
   type BookKey,
-  collectCanonicalBookKeys,
+  cleanBookScopes,
+  computePathIdentity,
   enablementOf,
-  spreadDefaultOverBooks,
-} from '../book-scopes';
-import { computePathIdentity, resolveMountRootReadOnly } from '../roots';
+  resolveMountRootReadOnly,
+  type Source,
+  withChoice,
+} from '../../sources';
 import type { Db } from '../sqlite';
 
 /** A mounted folder. Its identity never leaves the back end. */
-export interface KbMountRecord {
+export interface KbMountRecord extends Source {
   id: string;
-  name: string;
   rootPath: string;
   /** Empty where the file system has none. */
   rootIdentity: string;
-  enabledByDefault: boolean;
-  bookScopes: BookScopes;
   createdAt: string;
   lastSyncedAt: string | null;
   lastError: string | null;
@@ -53,17 +51,11 @@ const rowToMountRecord = (row: MountRow): KbMountRecord => ({
   rootPath: row.root_path,
   rootIdentity: row.root_identity ?? '',
   enabledByDefault: row.enabled_by_default === 1,
-  bookScopes: parseBookScopes(row.book_scopes_json),
+  bookScopes: cleanBookScopes(attempt(() => JSON.parse(row.book_scopes_json))),
   createdAt: row.created_at,
   lastSyncedAt: row.last_synced_at,
   lastError: row.last_error,
 });
-
-function parseBookScopes(json: string): BookScopes {
-  const value = attempt(() => JSON.parse(json) as unknown);
-  const entries = isPlainObject(value) ? Object.entries(value) : [];
-  return Object.fromEntries(entries.filter((entry): entry is [string, boolean] => typeof entry[1] === 'boolean'));
-}
 
 export interface MountInput {
   rootPath: string;
@@ -91,7 +83,7 @@ export function upsertMountRecordInDb(db: Db, input: MountInput, enableForBookKe
         lastError: null,
       };
   if (givenName) record.name = givenName;
-  record.bookScopes = applyBookScopeOverride(record.bookScopes, enableForBookKey, true);
+  record.bookScopes = withChoice(record.bookScopes, enableForBookKey, true);
   db.prepare(
     `INSERT INTO kb_mounts (mount_id, name, root_path, root_identity, enabled_by_default, book_scopes_json, created_at)
      VALUES (?, ?, ?, ?, ?, ?, ?)
@@ -112,7 +104,7 @@ export function upsertMountRecordInDb(db: Db, input: MountInput, enableForBookKe
 /** Writes what the writer can change of a mount. */
 export function updateMountRecordInDb(
   db: Db,
-  { id, name, enabledByDefault, bookScopes }: Pick<KbMountRecord, 'id' | 'name' | 'enabledByDefault' | 'bookScopes'>,
+  { id, name, enabledByDefault, bookScopes }: Source & { id: string },
 ): void {
   db.prepare('UPDATE kb_mounts SET name = ?, enabled_by_default = ?, book_scopes_json = ? WHERE mount_id = ?').run(
     name,
@@ -122,33 +114,17 @@ export function updateMountRecordInDb(
   );
 }
 
-/** Changes the scopes of all mounts together. Returns the number of mounts for which `change` returned new ones. */
-export function changeBookScopesTx(db: Db, change: (scopes: BookScopes) => BookScopes | null): number {
-  const changed = loadAllMountRecordsFromDb(db).flatMap((record) => {
-    const bookScopes = change(record.bookScopes);
-    return bookScopes ? [{ ...record, bookScopes }] : [];
+/** Changes all mounts together. Returns the number of those for which `change` does not return null. */
+export function changeMountsTx(db: Db, change: (mount: KbMountRecord) => Partial<Source> | null): number {
+  const changed = loadAllMountRecordsFromDb(db).flatMap((mount) => {
+    const patch = change(mount);
+    return patch ? [{ ...mount, ...patch }] : [];
   });
-  return writeAllTx(db, changed);
-}
-
-/** Replaces "enabled for all books" by "enabled for each of these books". */
-export function migrateMountGlobalDefaultsTx(db: Db, bookRoots: readonly string[]): number {
-  const bookKeys = collectCanonicalBookKeys(bookRoots);
-  const global = loadAllMountRecordsFromDb(db).filter(({ enabledByDefault }) => enabledByDefault);
-  const moved = global.map((record) => ({
-    ...record,
-    enabledByDefault: false,
-    bookScopes: spreadDefaultOverBooks(record.bookScopes, bookKeys),
-  }));
-  return writeAllTx(db, moved);
-}
-
-function writeAllTx(db: Db, records: readonly KbMountRecord[]): number {
-  if (records.length === 0) return 0;
+  if (changed.length === 0) return 0;
   db.transaction(() => {
-    for (const record of records) updateMountRecordInDb(db, record);
+    for (const mount of changed) updateMountRecordInDb(db, mount);
   }).immediate();
-  return records.length;
+  return changed.length;
 }
 
 type Counts = Pick<KbMountStatus, 'docCount' | 'noteCount' | 'longWorkCount' | 'chunkCount'>;

@@ -2,15 +2,15 @@ import { type Dirent, readdirSync, statSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { messageOf } from '../../errors';
 import { isStrictlyInside, type RealPath, realPath } from '../../files';
-import { takeTurns } from '../../turns';
-import { type KbFileMeta, mapExtToFormat } from '../parsing/knowledge-file';
 import {
   hasHiddenOrSkippedSegment,
   isHiddenOrSkipped,
   MAX_REFERENCE_FILE_BYTES,
   posixFrom,
   verifyPinnedMountRoot,
-} from '../roots';
+} from '../../sources';
+import { takeTurns } from '../../turns';
+import { type KbFileMeta, mapExtToFormat } from '../parsing/knowledge-file';
 
 const MAX_KB_FILES_PER_MOUNT = 10_000;
 /** The root is depth 0. */

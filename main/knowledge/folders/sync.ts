@@ -2,10 +2,10 @@ import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import type { KbSyncProgress } from '#shared/records/knowledge';
 import { messageOf } from '../../errors';
+import { readKbFileSafelyBounded } from '../../sources';
 import { takeTurns } from '../../turns';
 import { computeBufferSha256, type KbFileMeta, type ParsedKbDoc, parseKbFile } from '../parsing/knowledge-file';
 import type { PassageChunk } from '../passages';
-import { readKbFileSafelyBounded } from '../roots';
 import { type Db, isDamage } from '../sqlite';
 import {
   deleteKbDocsByIds,

@@ -1,5 +1,5 @@
+import { MAX_REFERENCE_FILE_BYTES } from '../../sources';
 import type { SourceParagraph } from '../passages';
-import { MAX_REFERENCE_FILE_BYTES } from '../roots';
 import { type Archive, openArchive } from './archive';
 import { characterOf, markupTokens, type Tag, tagsOf } from './markup';
 

@@ -3,7 +3,7 @@ import { parse } from 'node:path';
 import { cleanMarkdownForPureCopy } from '#shared/text/clean-text';
 import { parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { trimmedText } from '#shared/values';
-import { MAX_REFERENCE_FILE_BYTES } from '../roots';
+import { MAX_REFERENCE_FILE_BYTES } from '../../sources';
 import { decodeBufferSmart } from './decode';
 import { importEpubBuffer } from './epub';
 import { addParagraph, linesOf, newVolume, type ParsedReferenceWork, splitPlainTextToVolumes } from './volumes';

@@ -4,16 +4,20 @@ import { assertStoredDirUnredirected, isSameOrInside, resolveExistingDir, samePa
 import type { AppSettingsStore } from '../settings';
 import type { SenderScopes } from '../windows';
 import { assertRegisteredBookshelfBook } from '../workspace';
+import type { Source } from './book-scopes';
 
 const BOOK = '作品根目录';
 
-/** Tells for which book a window may ask about knowledge. Null means no book. */
+/** What a window may see of the sources, and ask about them. */
 export function createKbSenderAuth(windows: SenderScopes, settings: AppSettingsStore) {
-  const isMainSender = (pageId: number) => windows.isMainWindowSender(pageId);
   return {
-    isMainSender,
+    /** What was chosen for other books is no business of a pop-out. */
+    shownTo: <Shown extends Pick<Source, 'bookScopes'>>(pageId: number, sources: Shown[]): Shown[] =>
+      windows.isMainWindowSender(pageId) ? sources : sources.map((source) => ({ ...source, bookScopes: {} })),
+
+    /** The book that a window asks about. Null means no book. Throws when it may not ask. */
     resolveBookForSender(pageId: number, rawBookKey: unknown): string | null {
-      const isMain = isMainSender(pageId);
+      const isMain = windows.isMainWindowSender(pageId);
       const bound = isMain ? null : windows.getPopoutBinding(pageId)?.bookRoot;
       if (!isMain && !bound) throw new SandboxError('FORBIDDEN_BOOK_SCOPE', '未绑定作品的副窗口禁止访问知识库作用域');
       const boundBook = bound ? assertStoredDirUnredirected(bound, BOOK) : null;

@@ -201,7 +201,6 @@ export function readKbFileSafelyBounded(
   pinnedRealRoot: string,
   expectedIdentity: string | null,
   relPath: string,
-  maxBytes = MAX_REFERENCE_FILE_BYTES,
 ): BoundedRead {
   const root = verifyPinnedMountRoot(pinnedRealRoot, expectedIdentity);
   if (!relPath || relPath.includes('\0') || hasHiddenOrSkippedSegment(relPath)) {
@@ -212,12 +211,12 @@ export function readKbFileSafelyBounded(
   if (hasHiddenOrSkippedSegment(posixFrom(root, real))) {
     throw new Error(`知识库符号链接指向隐藏或受忽略路径: ${relPath}`);
   }
-  return readBoundedFileHandle(real, maxBytes, {
+  return readBoundedFileHandle(real, MAX_REFERENCE_FILE_BYTES, {
     rejectEmpty: true,
     notFileErrorMessage: `目标不是普通文件: ${relPath}`,
     emptyErrorMessage: `文件为空: ${relPath}`,
-    sizeLimitErrorMessage: `文件体积超过安全上限 (${maxBytes} bytes): ${relPath}`,
-    readLimitErrorMessage: `读取体积超过安全上限 (${maxBytes} bytes): ${relPath}`,
+    sizeLimitErrorMessage: `文件体积超过安全上限 (${MAX_REFERENCE_FILE_BYTES} bytes): ${relPath}`,
+    readLimitErrorMessage: `读取体积超过安全上限 (${MAX_REFERENCE_FILE_BYTES} bytes): ${relPath}`,
   });
 }
 
