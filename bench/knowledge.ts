@@ -49,7 +49,7 @@ const bench: Bench = async (folder) => {
 
   const ground = scriptedGround(data, () => null);
   const start = performance.now();
-  const area = startKnowledge(ground, () => {});
+  const area = startKnowledge(ground);
   const started = performance.now() - start;
   await area.stop?.();
 

@@ -61,10 +61,8 @@ export function startServices(
   const { vault, connections, providers } = startModels(ground);
   const { skills } = add(startSkills(ground));
   const { clis, harnesses } = add(startAgents(ground));
-  const { connectors } = add(
-    startConnectors(ground, { vault, connections, loadTools: loadBookTools, onChanged: configChanged }),
-  );
-  const { knowledge, referenceShelf } = add(startKnowledge(ground, configChanged));
+  const { connectors } = add(startConnectors(ground, { vault, connections, loadTools: loadBookTools }));
+  const { knowledge, referenceShelf } = add(startKnowledge(ground));
   add(startExpansion(ground, { connections, clis, harnesses, knowledge }));
   const timeMachine = history?.timeMachine ?? null;
   const sources = { referenceShelf, knowledge, connectors };

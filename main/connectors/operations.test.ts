@@ -16,7 +16,7 @@ let main: ScriptedWindow;
 let board: ScriptedWindow;
 let vault: SecretVault;
 let area: ReturnType<typeof startConnectors>;
-const onChanged = vi.fn();
+const configChanged = vi.fn();
 const loadTools = () => Promise.reject(new Error('no model here'));
 const file = () => join(home, '.data/knowledge-base/connectors.json');
 
@@ -41,10 +41,10 @@ beforeEach(() => {
   ({ host, main } = ground);
   ground.windows.openBoardPopoutWindow({ workspaceRoot: library, bookId: '甲', bookRoot: book });
   board = host.opened.at(-1)!;
-  onChanged.mockReset();
+  configChanged.mockReset();
   const models = startModels(ground);
   ({ vault } = models);
-  area = startConnectors(ground, { ...models, onChanged, loadTools });
+  area = startConnectors({ ...ground, configChanged }, { ...models, loadTools });
 });
 
 test('a connector is added for one book, whose other windows see it without what was chosen elsewhere', async () => {
@@ -59,7 +59,7 @@ test('a connector is added for one book, whose other windows see it without what
   expect(added).toMatchObject({ name: '书库', enabledByDefault: false, effectiveEnabled: true, hasProfile: false });
   expect(added).not.toHaveProperty('hasAuthToken');
   expect(added.id).toMatch(/^kbc_[\da-f]{12}$/);
-  expect(onChanged).toHaveBeenCalledOnce();
+  expect(configChanged).toHaveBeenCalledOnce();
 
   const seen = (await ask('getOverview', undefined, board)) as { data?: KbConnectorOverview };
   expect(seen).toMatchObject({ data: { activeConnectorCount: 1, connectors: [{ id: added.id, bookScopes: {} }] } });

@@ -6,20 +6,20 @@ import { createKbSenderAuth, followBooks, migrateGlobalScopes } from '../sources
 import { registerKbConnectorIpcHandlers } from './operations';
 import type { ConnectorService, ConnectorServices } from './service';
 
-type Given = Omit<ConnectorServices, 'settings' | 'userData'>;
+type Given = Omit<ConnectorServices, 'settings' | 'userData' | 'onChanged'>;
 
 /**
- * Starts the connectors to knowledge outside of the program. `onChanged` is called when the assistant should look
- * again, and `loadTools` returns the assistant's tools, with which a model tries out a new connector.
+ * Starts the connectors to knowledge outside of the program. `loadTools` returns the assistant's tools, with which a
+ * model tries out a new connector.
  */
 export function startConnectors(
-  { host, ipc, settings, windows, userData }: Ground,
-  { onChanged, ...given }: Given,
+  { host, ipc, settings, windows, userData, configChanged }: Ground,
+  given: Given,
 ): Area & { connectors: Remote<ConnectorService> } {
   const connectors = loadedLater(async () => {
     const { ConnectorService } = await import('./service');
-    const notify = () => followUp('connector notice', onChanged);
-    const service = new ConnectorService({ ...given, settings, userData, onChanged: notify });
+    const onChanged = () => followUp('connector notice', configChanged);
+    const service = new ConnectorService({ ...given, settings, userData, onChanged });
     await migrateGlobalScopes(settings, 'kbConnectorsScopeMigrated', service);
     return service;
   });

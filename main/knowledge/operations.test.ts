@@ -15,7 +15,7 @@ let main: ScriptedWindow;
 /** Shows the board of 甲. */
 let board: ScriptedWindow;
 let area: ReturnType<typeof startKnowledge>;
-const onChanged = vi.fn();
+const configChanged = vi.fn();
 
 const done = (data: unknown) => expect.objectContaining({ ok: true, data });
 const refused = (code: string) => expect.objectContaining({ ok: false, code });
@@ -37,8 +37,8 @@ beforeEach(() => {
   ({ host, main } = ground);
   ground.windows.openBoardPopoutWindow({ workspaceRoot: vault, bookId: '甲', bookRoot: join(vault, '甲') });
   board = host.opened.at(-1)!;
-  onChanged.mockReset();
-  area = startKnowledge(ground, onChanged);
+  configChanged.mockReset();
+  area = startKnowledge({ ...ground, configChanged });
 });
 afterEach(() => area.stop?.());
 
@@ -51,7 +51,7 @@ test('the main window mounts a folder for a book, whose other windows then searc
     data: { canceled: false, mount: { docCount: 1, enabledByDefault: false }, overview: { activeMountCount: 1 } },
   });
   expect(main.sent.filter(({ channel }) => channel === 'kb:syncProgress').length).toBeGreaterThan(2);
-  expect(onChanged).toHaveBeenCalled();
+  expect(configChanged).toHaveBeenCalled();
 
   const hits = { data: { hits: [{ title: '雪城', paragraphStart: 1 }] } };
   expect(await ask('kb:search', { query: '大雪', bookKey: book })).toMatchObject(hits);

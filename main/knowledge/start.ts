@@ -17,11 +17,15 @@ const DAMAGED = {
   shelf: ['参考书架已损坏', '旧数据已改名保留，新的书架是空的。请重新导入参考书。'],
 } as const;
 
-/** Starts the knowledge base and the reference shelf. `onChanged` is called when the assistant should look again. */
-export function startKnowledge(
-  { host, ipc, settings, windows, userData }: Ground,
-  onChanged: () => unknown,
-): Area & Pick<Library, 'knowledge' | 'referenceShelf'> {
+/** Starts the knowledge base and the reference shelf. */
+export function startKnowledge({
+  host,
+  ipc,
+  settings,
+  windows,
+  userData,
+  configChanged,
+}: Ground): Area & Pick<Library, 'knowledge' | 'referenceShelf'> {
   const paths = {
     kb: join(userData, 'knowledge-base/kb-index.sqlite'),
     shelf: join(userData, 'reference-shelf/shelf.sqlite'),
@@ -36,7 +40,7 @@ export function startKnowledge(
       }
       windows.mainWindow?.send('kb:syncProgress', progress);
     },
-    onChanged: () => followUp('knowledge notice', onChanged),
+    onChanged: () => followUp('knowledge notice', configChanged),
     onDamaged(database) {
       const [message, detail] = DAMAGED[database];
       const options = { type: 'warning', title: message, message, detail, buttons: ['知道了'] } as const;
