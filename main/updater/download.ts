@@ -13,7 +13,7 @@ import { formatUpdaterError } from './versions';
 
 const PROGRESS_THROTTLE_MS = 100;
 /** Windows are told of progress no more often. */
-export const PROGRESS_EMIT_INTERVAL_MS = 120;
+const PROGRESS_EMIT_INTERVAL_MS = 120;
 
 /** When the next node is tried instead. Tests are less patient. */
 interface Patience {

@@ -4,7 +4,6 @@ import { normalizeUpdateChannelMode } from '../settings';
 import type { VerifiedAsset } from './check';
 import { APP_RELEASES_URL } from './endpoints';
 import type { Handover } from './install';
-import type { NativeUpdater } from './native';
 import { isAllowedExternalDownloadUrl, type Machine, resolveBestDownloadUrl, type SourcePreferences } from './sources';
 import type { Network } from './transfer';
 import { cleanVersion, detectUpdateSupportMode, formatUpdaterError, sanitizeReleaseUrl } from './versions';
@@ -28,8 +27,6 @@ export interface UpdaterOptions {
   onInstallQuitFailed(): void;
   openExternalUrl(url: string): void;
   handover: Pick<Handover, 'relaunchAs' | 'quit'>;
-  /** The packager's own updater, if there is one. */
-  nativeUpdater?: NativeUpdater;
 }
 
 /**
@@ -40,7 +37,6 @@ export class AppUpdaterService {
   #state: UpdaterState;
   #epoch = 0;
   #checking: Promise<UpdaterState> | null = null;
-  #isCheckSilent = false;
   #downloading: Promise<UpdaterState> | null = null;
   #download: AbortController | null = null;
   #installing = false;
@@ -48,8 +44,6 @@ export class AppUpdaterService {
   /** The installer of the version that was found, as an authoritative source describes it. */
   #pendingAsset: VerifiedAsset | null = null;
   #installerPath: string | null = null;
-  #isNativeBound = false;
-  #hasNativeChecked = false;
 
   constructor(private readonly options: UpdaterOptions) {
     const { currentVersion, isPackaged, hasAppUpdateConfig, machine } = options;
@@ -85,7 +79,6 @@ export class AppUpdaterService {
     this.#download?.abort(new Error('更新源配置已变更，已取消旧下载'));
     if (this.#installerPath) void rm(this.#installerPath, { force: true }).catch(() => {});
     this.#setPendingAsset(null);
-    this.#hasNativeChecked = false;
     return this.#emit({
       status: 'idle',
       availableVersion: undefined,
@@ -105,13 +98,10 @@ export class AppUpdaterService {
   async checkForUpdates({ silent }: { silent: boolean }): Promise<UpdaterState> {
     if (['downloading', 'downloaded'].includes(this.#state.status)) return this.getState();
     if (this.#checking) return this.#checking;
-    this.#isCheckSilent = silent;
     const isStale = this.#staleness();
     this.#emit({ status: 'checking', channelMode: this.#channelMode, errorMessage: undefined });
-    const isNative = this.#state.supportMode === 'native' && this.options.nativeUpdater;
-    const checking = (isNative ? this.#checkNatively(silent) : this.#checkSources(silent, isStale)).finally(() => {
+    const checking = this.#checkSources(silent, isStale).finally(() => {
       if (this.#checking === checking) this.#checking = null;
-      if (!isStale()) this.#isCheckSilent = false;
     });
     this.#checking = checking;
     return checking;
@@ -132,20 +122,6 @@ export class AppUpdaterService {
     });
   }
 
-  async #checkNatively(silent: boolean): Promise<UpdaterState> {
-    const checkedAt = () => new Date().toISOString();
-    try {
-      await (await this.#ensureNativeUpdater()).checkForUpdates();
-      this.#hasNativeChecked = true;
-      if (this.#state.status !== 'checking') return this.getState();
-      return this.#emit({ status: 'not-available', trustLevel: 'authoritative', checkedAt: checkedAt() });
-    } catch (error) {
-      this.#hasNativeChecked = false;
-      if (silent) return this.#emit({ status: 'idle', errorMessage: undefined });
-      return this.#emit({ status: 'error', errorMessage: formatUpdaterError(error), checkedAt: checkedAt() });
-    }
-  }
-
   /** Where the program cannot replace itself, the download page is opened instead. */
   async downloadUpdate(): Promise<UpdaterState> {
     const { status, trustLevel, supportMode, availableVersion } = this.#state;
@@ -163,8 +139,8 @@ export class AppUpdaterService {
     if (status !== 'available' && !(status === 'error' && availableVersion)) {
       throw new Error('当前没有待下载的新版本，请先检查更新。');
     }
-    const asset = trustLevel === 'authoritative' ? this.#pendingAsset : null;
-    this.#downloading = (asset ? this.#downloadVerified(asset) : this.#downloadNatively()).finally(() => {
+    if (!this.#pendingAsset) return this.#refuseUnverified();
+    this.#downloading = this.#downloadVerified(this.#pendingAsset).finally(() => {
       this.#downloading = null;
     });
     return this.#downloading;
@@ -196,15 +172,13 @@ export class AppUpdaterService {
     });
   }
 
-  async #downloadNatively(): Promise<UpdaterState> {
-    const { runNativeFallbackDownloadFlow } = await import('./native');
-    return runNativeFallbackDownloadFlow({
-      channelMode: this.#channelMode,
-      nativeUpdaterChecked: this.#hasNativeChecked,
-      ensureNativeUpdater: () => this.#ensureNativeUpdater(),
-      getState: this.getState,
-      emitState: this.#emit,
-    });
+  #refuseUnverified(): UpdaterState {
+    const channelMode = this.#channelMode;
+    const errorMessage =
+      channelMode === 'official-custom'
+        ? '官网主源未提供包含有效 SHA-512 的安装包清单，已拒绝回退下载。'
+        : '官方清单暂未包含当前平台的 SHA-512 校验信息，无法执行应用内静默更新，请点击「手动下载安装」前往官方发布页获取。';
+    return this.#emit({ status: 'error', channelMode, errorMessage });
   }
 
   /** Ends the program in favour of the new version, when every window agrees. */
@@ -219,9 +193,7 @@ export class AppUpdaterService {
     if (status !== 'downloaded') throw new Error('更新包尚未下载完成，无法立即安装。');
     this.#installing = true;
     try {
-      const started = this.#installerPath
-        ? await this.#installVerified(this.#installerPath)
-        : await this.#installNatively();
+      const started = await this.#installVerified();
       if (!started) this.#installing = false;
       return { started };
     } catch (error) {
@@ -232,9 +204,10 @@ export class AppUpdaterService {
     }
   }
 
-  async #installVerified(installerPath: string): Promise<boolean> {
+  async #installVerified(): Promise<boolean> {
     const asset = this.#pendingAsset;
-    if (!asset) throw new Error('缺少权威清单校验信息，已中止安装。');
+    const installerPath = this.#installerPath;
+    if (!asset || !installerPath) throw new Error('缺少权威清单校验信息，已中止安装。');
     const { machine, handover, prepareForInstallQuit } = this.options;
     const [{ verifyFileIntegrity }, { launchVerifiedInstaller }] = await Promise.all([
       import('./integrity'),
@@ -244,14 +217,6 @@ export class AppUpdaterService {
     if (!(await prepareForInstallQuit())) return false;
     await launchVerifiedInstaller(installerPath, asset, { ...machine, ...handover });
     return true;
-  }
-
-  async #installNatively(): Promise<boolean> {
-    const updater = await this.#ensureNativeUpdater();
-    if (!(await this.options.prepareForInstallQuit())) return false;
-    updater.quitAndInstall(true, true);
-    // False when an event has told of a failure meanwhile.
-    return this.#installing;
   }
 
   openReleasePage = (): { url: string } => this.#open(sanitizeReleaseUrl(this.#state.releaseUrl));
@@ -294,24 +259,4 @@ export class AppUpdaterService {
     this.#pendingAsset = asset;
     this.#installerPath = null;
   };
-
-  async #ensureNativeUpdater(): Promise<NativeUpdater> {
-    const { nativeUpdater, onInstallQuitFailed } = this.options;
-    if (!nativeUpdater) throw new Error('当前构建没有附带系统更新组件。');
-    if (this.#isNativeBound) return nativeUpdater;
-    this.#isNativeBound = true;
-    const { bindNativeAutoUpdaterEvents } = await import('./native');
-    bindNativeAutoUpdaterEvents(nativeUpdater, {
-      getState: this.getState,
-      emitState: this.#emit,
-      clearVerifiedPending: () => this.#setPendingAsset(null),
-      isInstalling: () => this.#installing,
-      clearInstallingAndNotifyFailure: () => {
-        this.#installing = false;
-        onInstallQuitFailed();
-      },
-      isActiveCheckSilent: () => this.#isCheckSilent,
-    });
-    return nativeUpdater;
-  }
 }

@@ -249,6 +249,19 @@ describe('the updater', () => {
     await expect(updater.installUpdate()).rejects.toThrow('禁止应用内静默安装');
   });
 
+  test('downloads nothing that no authoritative source describes', async () => {
+    const updater = start({
+      [META]: { status: 404 },
+      [YAML]: { status: 404 },
+      [API]: { body: { tag_name: 'v2.0.0' } },
+    });
+    expect(await updater.checkForUpdates({ silent: false })).toMatchObject({ status: 'available' });
+    expect(await updater.downloadUpdate()).toMatchObject({
+      status: 'error',
+      errorMessage: expect.stringContaining('官方清单暂未包含当前平台的 SHA-512 校验信息'),
+    });
+  });
+
   const ready = async (options?: Partial<UpdaterOptions>) => {
     const replies = { [META]: meta('2.0.0', { assets }), [`${MIRROR}https://github.com`]: { body: installer } };
     const updater = start(replies, options);
@@ -326,21 +339,5 @@ describe('the updater', () => {
     expect((await updater.downloadUpdate()).status).toBe('available');
     expect(await updater.installUpdate()).toEqual({ started: false });
     expect(opened).toEqual(Array(2).fill(expect.stringMatching(/^https:\/\/mirror-1\.invalid\/.+\.AppImage$/)));
-  });
-
-  test('lets the packager’s own updater work when there is one', async () => {
-    const listeners: Record<string, (payload: unknown) => void> = {};
-    const nativeUpdater = {
-      on: (event: string, listener: (payload: unknown) => void) => (listeners[event] = listener),
-      checkForUpdates: async () => listeners['update-available']?.({ version: 'v3.0.0', releaseNotes: '<p>新</p>' }),
-      downloadUpdate: async () => listeners['update-downloaded']?.({ version: '3.0.0' }),
-      quitAndInstall: () => listeners.error?.(new Error('坏了')),
-    } as unknown as UpdaterOptions['nativeUpdater'];
-    const updater = start({}, { nativeUpdater });
-    expect(await updater.checkForUpdates({ silent: true })).toMatchObject({ status: 'available', releaseNotes: '新' });
-    expect((await updater.downloadUpdate()).status).toBe('downloaded');
-    expect(await updater.installUpdate()).toEqual({ started: false });
-    expect(updater.getState()).toMatchObject({ status: 'error', errorMessage: '坏了' });
-    expect(opened).toEqual(['goes on']);
   });
 });
