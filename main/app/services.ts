@@ -74,7 +74,7 @@ export function startServices(
   const { updater } = add(startUpdater(ground, given.updater));
   registerSettingsIpcHandlers(ground, {
     updateProviders: (patch) => providers.updateSettings(patch),
-    updateSourcesChanged: () => updater.updateSourcePreferences(),
+    updateSourcesChanged: () => updater.followNewSources(),
   });
 
   return {

@@ -7,21 +7,22 @@ const APP_REPO_OWNER = 'no-account-can-have-this-name-because-it-is-too-long';
 const APP_REPO_NAME = 'quilvane';
 /** Proxies that fetch the complete GitHub address written after them. */
 export const APP_DEFAULT_DOMESTIC_MIRROR_PREFIXES = ['https://mirror-1.invalid/', 'https://mirror-2.invalid/'];
-/** A folder of our own with the newest release. Empty while there is none. */
-export const APP_DEFAULT_OFFICIAL_UPDATE_BASE_URL = '';
+/** A folder of our own with the newest release, without a slash at the end. Undefined while there is none. */
+export const APP_DEFAULT_OFFICIAL_UPDATE_BASE_URL: string | undefined = undefined;
 
-export const GITHUB_WEB_HOST = 'github.com';
+const GITHUB_WEB_HOST = 'github.com';
 const GITHUB_API_HOST = 'api.github.com';
-/** The hosts from which GitHub itself serves pages, answers and files. */
-export const AUTHORITATIVE_GITHUB_HOSTS: readonly string[] = [
+/** The hosts from which GitHub itself serves pages, answers and files, and our own. */
+export const AUTHORITATIVE_HOSTS: readonly string[] = [
   GITHUB_WEB_HOST,
   GITHUB_API_HOST,
   'objects.githubusercontent.com',
   'release-assets.githubusercontent.com',
   'github-releases.githubusercontent.com',
+  ...(APP_DEFAULT_OFFICIAL_UPDATE_BASE_URL ? [new URL(APP_DEFAULT_OFFICIAL_UPDATE_BASE_URL).hostname] : []),
 ];
 
-export const APP_REPO_PATH = `/${APP_REPO_OWNER}/${APP_REPO_NAME}`;
+const APP_REPO_PATH = `/${APP_REPO_OWNER}/${APP_REPO_NAME}`;
 export const APP_REPO_URL = `https://${GITHUB_WEB_HOST}${APP_REPO_PATH}`;
 export const APP_RELEASES_URL = `${APP_REPO_URL}/releases`;
 /** GitHub leads from here to the files of the newest release. */

@@ -1,21 +1,14 @@
 import { describe, expect, test } from 'vitest';
 import { APP_RELEASES_URL, APP_REPO_URL } from './endpoints';
-import { MAX_UPDATE_INSTALLER_BYTES, parseLatestYamlToManifest, parseReleaseMetaJson } from './release-metadata';
+import { formatUpdaterError } from './failures';
 import { normalizeReleaseNotes } from './release-notes';
-import {
-  buildAssetDownloadCandidates,
-  buildMetadataCheckPlan,
-  isAllowedExternalDownloadUrl,
-  resolveBestDownloadUrl,
-  resolveManifestAsset,
-  type SourcePreferences,
-} from './sources';
-import { buildVersionReleaseUrl, compareSemver, formatUpdaterError, sanitizeReleaseUrl } from './versions';
+import { installerFor, MAX_UPDATE_INSTALLER_BYTES, releaseReaders } from './releases';
+import { downloadNodes, releaseSources, type SourcePreferences } from './sources';
+import { compareVersions } from './versions';
 
 const sha512 = Buffer.alloc(64, 7).toString('base64');
 
 test.each([
-  ['1.2.3', '=', 'v1.2.3'],
   ['1.2.3+build.5', '=', '1.2.3'],
   ['1.2.3-beta.2', '<', '1.2.3-beta.11'],
   ['1.2.3-alpha', '<', '1.2.3-alpha.1'],
@@ -23,7 +16,7 @@ test.each([
   ['1.2.3-rc.1', '<', '1.2.3'],
   ['1.10.0', '>', '1.9.9'],
 ])('version %s %s %s', (a, sign, b) => {
-  expect(Math.sign(compareSemver(a, b))).toBe({ '<': -1, '=': 0, '>': 1 }[sign]);
+  expect(Math.sign(compareVersions(a, b))).toBe({ '<': -1, '=': 0, '>': 1 }[sign]);
 });
 
 describe('what comes with a release', () => {
@@ -36,31 +29,42 @@ describe('what comes with a release', () => {
       elsewhere: { ...asset, file: '../a.exe' },
       unchecked: { ...asset, sha512: 'QUJD' },
     };
-    const read = parseReleaseMetaJson({ version: 'v2.0.0', releaseNotes: '好', assets });
-    expect(read).toMatchObject({
+    const read = (meta: object) => releaseReaders['release-meta'](JSON.stringify(meta), '源');
+    expect(read({ version: 'v2.0.0', releaseNotes: '好', assets })).toMatchObject({
       version: '2.0.0',
-      tag: 'v2.0.0',
+      releaseName: 'v2.0.0',
       releaseNotes: '好',
-      assets: { 'win32-x64-nsis': asset },
+      releaseUrl: `${APP_RELEASES_URL}/tag/v2.0.0`,
+      installers: { 'win32-x64-nsis': asset },
     });
-    expect(Object.keys(read!.assets)).toHaveLength(1);
-    expect(parseReleaseMetaJson({ version: '2.0.0', tag: 'v2.0.1' })).toBeUndefined();
-    expect(parseReleaseMetaJson({ version: '2.0' })).toBeUndefined();
-    expect(parseReleaseMetaJson({ version: `2.0.0-${'a'.repeat(59)}` })).toBeUndefined();
+    expect(Object.keys(read({ version: '2.0.0', assets }).installers)).toHaveLength(1);
+    expect(() => read({ version: '2.0.0', tag: 'v2.0.1' })).toThrow('源 release-meta.json 格式无效');
+    expect(() => read({ version: '2.0' })).toThrow('格式无效');
+    expect(() => read({ version: `2.0.0-${'a'.repeat(59)}` })).toThrow('格式无效');
   });
 
   test('is read from the packager’s manifest too', () => {
-    const manifest = parseLatestYamlToManifest(
-      `version: 2.1.0\r\nfiles:\r\n  - url: Quilvane.AppImage\r\n    sha512: ${sha512}\r\n    size: 12\r\n  - url: 'x.deb'\r\n    sha512: "${sha512}"\r\n    size: 9\r\n  - url: notes.txt\r\npath: Quilvane.AppImage\r\nreleaseDate: '2026-12-31T00:00:00.000Z'\r\n`,
-    )!;
-    expect(manifest.publishedAt).toBe('2026-12-31T00:00:00.000Z');
-    expect(Object.keys(manifest.assets)).toEqual(['linux-x64-appimage', 'linux-x64-deb']);
-    const { 'linux-x64-appimage': appImage } = manifest.assets;
-    const machine = { platform: 'linux', arch: 'x64', env: {} };
-    expect(resolveManifestAsset({ ...manifest, assets: { 'linux-x64-appimage': appImage! } }, machine)).toEqual(
-      appImage,
+    const read = (text: string) => releaseReaders['latest-yml'](text, '源');
+    const release = read(
+      `version: 2.1.0\r\nfiles:\r\n  - url: Quilvane.AppImage\r\n    sha512: ${sha512}\r\n    size: 12\r\n  - url: 'x.deb'\r\n    sha512: "${sha512}"\r\n    size: 9\r\n  - url: notes.txt\r\n    sha512: ${sha512}\r\n    size: 9\r\npath: Quilvane.AppImage\r\nreleaseDate: '2026-12-31T00:00:00.000Z'\r\n`,
     );
-    expect(parseLatestYamlToManifest('files:\n  - url: a.exe')).toBeUndefined();
+    expect(release.releaseDate).toBe('2026-12-31T00:00:00.000Z');
+    const { 'linux-x64-appimage': appImage, 'linux-x64-deb': deb, ...others } = release.installers;
+    expect(others).toEqual({});
+    const machine = { platform: 'linux', arch: 'x64', env: {} };
+    expect(installerFor(release, machine)).toBe(deb);
+    expect(installerFor(release, { ...machine, env: { APPIMAGE: '/a' } })).toBe(appImage);
+    expect(installerFor({ ...release, installers: { 'linux-x64-appimage': appImage! } }, machine)).toBe(appImage);
+    expect(() => read('files:\n  - url: a.exe')).toThrow('源 YAML 清单格式无效');
+  });
+
+  test('leads to no page of anybody else', () => {
+    const read = (html_url: string) =>
+      releaseReaders['github-api'](JSON.stringify({ tag_name: 'v2.0.0', html_url }), '源')?.releaseUrl;
+    expect(read(`${APP_RELEASES_URL}/tag/2.0.0`)).toBe(`${APP_RELEASES_URL}/tag/2.0.0`);
+    for (const other of [`${APP_REPO_URL}-evil/releases`, `${APP_REPO_URL}/../x`, 'https://github.com/other/program']) {
+      expect(read(other)).toBe(`${APP_RELEASES_URL}/tag/v2.0.0`);
+    }
   });
 
   test.each<[unknown, string | undefined]>([
@@ -84,35 +88,21 @@ describe('what comes with a release', () => {
 test.each<[SourcePreferences, string[], string[]]>([
   [{ updateChannelMode: 'github-direct', customUpdateBaseUrl: 'https://own.example/u' }, [], ['GitHub 官方源']],
   [
-    { customMirrorPrefix: 'https://mirror-1.invalid' },
+    { updateChannelMode: 'auto', customMirrorPrefix: 'https://mirror-1.invalid/' },
     ['自定义加速镜像 (mirror-1.invalid)', '国内加速镜像 (mirror-2.invalid)'],
     ['自定义加速镜像 (mirror-1.invalid)', '国内加速镜像 (mirror-2.invalid)', 'GitHub 官方源'],
   ],
   [
-    { updateChannelMode: 'official-custom', customUpdateBaseUrl: 'https://own.example/u/' },
+    { updateChannelMode: 'official-custom', customUpdateBaseUrl: 'https://own.example/u' },
     ['自定义官网源（未核验）'],
     ['官网主源'],
   ],
 ])('with %j the sources follow the writer’s choice', (prefs, mirrors, nodes) => {
-  const plan = buildMetadataCheckPlan(prefs, 'win32');
-  expect(plan.authoritative.map(({ format }) => format)).toEqual(['release-meta', 'latest-yml', 'github-api']);
-  expect(plan.mirrors.map(({ label }) => label)).toEqual(mirrors);
-  expect(buildAssetDownloadCandidates({ prefs, fileName: 'a.exe' }).map(({ label }) => label)).toEqual(nodes);
-});
-
-test('only pages of this program’s releases are opened', () => {
-  const allowed = (url: string, prefs = {}) => isAllowedExternalDownloadUrl(url, prefs);
-  expect(allowed(`${APP_RELEASES_URL}/tag/v2.0.0`)).toBe(true);
-  expect(allowed(`${APP_RELEASES_URL}?a=1`)).toBe(false);
-  expect(allowed(`${APP_REPO_URL}-evil/releases`)).toBe(false);
-  expect(allowed(`https://mirror-1.invalid/${APP_RELEASES_URL}/download/a.exe`)).toBe(true);
-  expect(allowed(`https://mirror-1.invalid/${APP_RELEASES_URL}/a`, { updateChannelMode: 'github-direct' })).toBe(false);
-  expect(allowed('https://own.example/u/a.exe', { customUpdateBaseUrl: 'https://own.example/u' })).toBe(true);
-  expect(sanitizeReleaseUrl('https://github.com/other/program/releases')).toBe(APP_RELEASES_URL);
-  expect(buildVersionReleaseUrl('2.0.0')).toBe(`${APP_RELEASES_URL}/tag/v2.0.0`);
-  expect(resolveBestDownloadUrl({ prefs: {}, trustLevel: 'mirror-unverified', fileName: 'a.exe' })).toBe(
-    APP_RELEASES_URL,
-  );
+  const sources = releaseSources(prefs, 'win32');
+  expect(sources.authoritative.map(({ format }) => format)).toEqual(['release-meta', 'latest-yml', 'github-api']);
+  expect(sources.mirrors.map(({ label }) => label)).toEqual(mirrors);
+  const installer = { version: '2.0.0', file: 'a.exe', size: 1, sha512 };
+  expect(downloadNodes(prefs, installer).map(({ label }) => label)).toEqual(nodes);
 });
 
 test.each([

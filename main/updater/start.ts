@@ -23,17 +23,20 @@ export function startUpdater(
     network: loadedLater(async () => (await import('./internet')).internet),
     getSourcePreferences: () => settings.load(),
     onStateChange: (state) => windows.broadcastToWindows('updater:stateChanged', state),
-    async prepareForInstallQuit() {
-      const approved = await closeCoordinator.requestAllWindowsApprovalForInstall();
-      if (approved) closeCoordinator.setQuitReady(true);
-      return approved;
+    handover: {
+      async prepareForInstallQuit() {
+        const approved = await closeCoordinator.requestAllWindowsApprovalForInstall();
+        if (approved) closeCoordinator.setQuitReady(true);
+        return approved;
+      },
+      relaunchAs: (executable) => host.relaunchAs(executable),
+      quit: () => host.quit(),
     },
     onInstallQuitFailed() {
       closeCoordinator.setQuitReady(false);
       windows.broadcastToWindows('window:quitCancelled', undefined);
     },
     openExternalUrl: (url) => void followUp('opening a download page', () => host.shell.openExternal(url)),
-    handover: { relaunchAs: (executable) => host.relaunchAs(executable), quit: () => host.quit() },
     ...given,
   });
   ipc.register({
@@ -44,6 +47,6 @@ export function startUpdater(
     'updater:openReleasePage': () => updater.openReleasePage(),
     'updater:openDownloadUrl': () => updater.openDownloadUrl(),
   });
-  updater.scheduleStartupCheck(settings.load().autoCheckUpdates !== false);
+  updater.scheduleStartupCheck(settings.load().autoCheckUpdates);
   return { updater, stop: () => updater.dispose() };
 }

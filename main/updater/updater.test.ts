@@ -13,7 +13,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { UpdaterState } from '#shared/records/updater';
 import { temporaryFolder } from '../../tests/temporary-folder';
-import { downloadVerifiedAsset } from './download';
+import { downloadInstaller } from './download';
 import { APP_LATEST_RELEASE_DOWNLOAD_BASE_URL, APP_RELEASES_URL } from './endpoints';
 import { AppUpdaterService, type UpdaterOptions } from './service';
 import type { SourcePreferences } from './sources';
@@ -56,8 +56,8 @@ function network(replies: Record<string, Reply | (() => Reply)>, addresses: Reco
 }
 
 describe('a request', () => {
-  const fetch = (net: Network, url = 'https://a.example/x', options = {}) =>
-    fetchWithSafeRedirects(net, url, { signal: new AbortController().signal, ...options });
+  const fetch = (net: Network, url: string, options = {}) =>
+    fetchWithSafeRedirects(net, url, { label: '源', signal: new AbortController().signal, ...options });
 
   test('follows redirects, but neither into this network nor without end', async () => {
     const to = (location?: string): Reply => ({ status: 302, location });
@@ -74,7 +74,7 @@ describe('a request', () => {
       },
       { 'inside.example': '192.168.0.9' },
     );
-    expect((await fetch(net, 'https://a.example/ok', { allowQueryOnRedirect: true })).status).toBe(200);
+    expect((await fetch(net, 'https://a.example/ok', { allowQuery: true })).status).toBe(200);
     const refused = (path: string, options?: object) =>
       expect(fetch(net, `https://a.example/${path}`, options)).rejects;
     await refused('ok').toThrow('不允许包含查询参数');
@@ -94,21 +94,21 @@ describe('a request', () => {
 });
 
 describe('a download', () => {
-  let destDir: string;
+  let folder: string;
+  let served: string[];
   beforeEach(() => {
-    destDir = temporaryFolder();
+    [folder, served] = [temporaryFolder(), []];
   });
   const patience = { connectMs: 5000, speedWindowMs: 200, minBytesPerSecond: 1_000_000 };
   const download = (replies: Record<string, Reply>, signal = new AbortController().signal) =>
-    downloadVerifiedAsset(
+    downloadInstaller(
+      { version: '2.0.0', file: FILE, size: installer.length, sha512 },
       Object.keys(replies).map((url, index) => ({ url: url + FILE, label: `节点${index + 1}` })),
       {
         network: network(replies),
-        destDir,
-        fileName: FILE,
-        expectedSize: installer.length,
-        expectedSha512: sha512,
+        folder,
         signal,
+        onProgress: ({ sourceLabel }) => served.push(sourceLabel),
         patience,
       },
     );
@@ -116,8 +116,8 @@ describe('a download', () => {
   test('goes on with the next node until one delivers what was described', async () => {
     const changed = Buffer.from(installer);
     changed[5]! ^= 1;
-    writeFileSync(join(destDir, `${FILE}.left-by-a-killed-program.part`), '');
-    const { sourceLabel, filePath } = await download({
+    writeFileSync(join(folder, `${FILE}.left-by-a-killed-program.part`), '');
+    const path = await download({
       'https://1.example/': { status: 500 },
       'https://2.example/': { body: installer.subarray(1) },
       'https://3.example/': { body: Buffer.concat([installer, installer]), length: false },
@@ -125,9 +125,9 @@ describe('a download', () => {
       'https://5.example/': { body: installer.subarray(0, 20_000), length: false, never: true },
       'https://6.example/': { body: installer },
     });
-    expect(sourceLabel).toBe('节点6');
-    expect(readFileSync(filePath)).toEqual(installer);
-    expect(readdirSync(destDir)).toEqual([FILE]);
+    expect(served.at(-1)).toBe('节点6');
+    expect(readFileSync(path)).toEqual(installer);
+    expect(readdirSync(folder)).toEqual([FILE]);
   });
 
   test('tells why every node failed, and leaves nothing', async () => {
@@ -138,7 +138,7 @@ describe('a download', () => {
     await expect(failing).rejects.toThrow(
       /节点1: 节点1 返回 HTTP 500；节点2: 节点2 下载速率过低（\d+ KB\/s），自动切换节点/,
     );
-    expect(readdirSync(destDir)).toEqual([]);
+    expect(readdirSync(folder)).toEqual([]);
   });
 
   test('ends at once when it is cancelled, though nothing arrives', async () => {
@@ -147,8 +147,8 @@ describe('a download', () => {
       { 'https://1.example/': { length: false, never: true }, 'https://2.example/': {} },
       controller.signal,
     );
-    setTimeout(() => controller.abort(), 20);
-    await expect(stalled).rejects.toThrow('下载已取消');
+    setTimeout(() => controller.abort(new Error('取消')), 20);
+    await expect(stalled).rejects.toThrow('取消');
   });
 });
 
@@ -164,9 +164,11 @@ describe('the updater', () => {
   let states: UpdaterState[];
   let opened: string[];
   let prefs: SourcePreferences;
+  let askWindows: () => Promise<boolean>;
   beforeEach(() => {
     folder = temporaryFolder();
-    [states, opened, prefs] = [[], [], {}];
+    [states, opened, prefs] = [[], [], { updateChannelMode: 'auto' }];
+    askWindows = async () => true;
   });
   afterEach(() => vi.useRealTimers());
 
@@ -183,10 +185,13 @@ describe('the updater', () => {
       network: net,
       getSourcePreferences: () => prefs,
       onStateChange: (state) => states.push(state),
-      prepareForInstallQuit: async () => true,
+      handover: {
+        prepareForInstallQuit: () => askWindows(),
+        relaunchAs: (path) => opened.push(`relaunch ${path}`),
+        quit: () => opened.push('quit'),
+      },
       onInstallQuitFailed: () => opened.push('goes on'),
       openExternalUrl: (url) => opened.push(url),
-      handover: { relaunchAs: (path) => opened.push(`relaunch ${path}`), quit: () => opened.push('quit') },
       ...options,
     });
     return Object.assign(updater, { asked: net.asked, appImage });
@@ -233,7 +238,7 @@ describe('the updater', () => {
     [
       'only a mirror answers',
       { [MIRROR]: meta('2.0.0', { assets }) },
-      { status: 'available', trustLevel: 'mirror-unverified', downloadUrl: APP_RELEASES_URL },
+      { status: 'available', trustLevel: 'mirror-unverified', releaseUrl: APP_RELEASES_URL },
       'available',
     ],
     ['a mirror sends without end', { [MIRROR]: { body: ' '.repeat(3_000_000) } }, { status: 'error' }, 'idle'],
@@ -279,19 +284,19 @@ describe('the updater', () => {
   });
 
   test('leaves the windows alone when one of them refuses', async () => {
-    const updater = await ready({ prepareForInstallQuit: async () => false });
+    askWindows = async () => false;
+    const updater = await ready();
     expect(await updater.installUpdate()).toEqual({ started: false });
     expect(updater.getState().status).toBe('downloaded');
     expect(opened).toEqual([]);
   });
 
   test('runs no installer that was changed while the windows were asked', async () => {
-    const updater = await ready({
-      async prepareForInstallQuit() {
-        appendFileSync(join(folder, 'pending-updates', FILE), '坏');
-        return true;
-      },
-    });
+    askWindows = async () => {
+      appendFileSync(join(folder, 'pending-updates', FILE), '坏');
+      return true;
+    };
+    const updater = await ready();
     await expect(updater.installUpdate()).rejects.toThrow('安装包体积不匹配');
     expect(readFileSync(updater.appImage, 'utf8')).toBe('旧');
     expect(readdirSync(folder).filter((name) => name.startsWith('.'))).toEqual([]);
@@ -310,11 +315,12 @@ describe('the updater', () => {
   test('forgets what came from the old sources when others are chosen', async () => {
     const updater = await ready();
     prefs = { updateChannelMode: 'github-direct' };
-    expect(updater.updateSourcePreferences()).toMatchObject({ status: 'idle', channelMode: 'github-direct' });
+    updater.followNewSources();
+    expect(updater.getState()).toMatchObject({ status: 'idle', channelMode: 'github-direct' });
     await vi.waitFor(() => expect(readdirSync(join(folder, 'pending-updates'))).toEqual([]));
 
     const late = updater.checkForUpdates({ silent: false });
-    updater.updateSourcePreferences();
+    updater.followNewSources();
     const told = states.length;
     expect((await late).status).toBe('idle');
     expect(states).toHaveLength(told);
