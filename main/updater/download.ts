@@ -23,7 +23,7 @@ interface DownloadOptions {
   network: Network;
   folder: string;
   signal: AbortSignal;
-  onProgress(progress: DownloadProgress): void;
+  onProgress(progress: DownloadProgress, node: Source): void;
   patience?: Patience;
 }
 
@@ -51,10 +51,11 @@ export async function downloadInstaller(
 }
 
 async function downloadFrom(
-  { url, label }: Source,
+  node: Source,
   { file, size, sha512 }: Installer,
   { network, folder, signal, onProgress, patience = PATIENCE }: DownloadOptions,
 ): Promise<string> {
+  const { url, label } = node;
   const path = join(folder, file);
   const partPath = `${path}.${randomUUID()}.part`;
   // A read that never ends cannot look at the clock, so whoever gives up ends the request itself.
@@ -95,8 +96,7 @@ async function downloadFrom(
       if (received < size && performance.now() - toldAt < PROGRESS_INTERVAL_MS) continue;
       toldAt = performance.now();
       const bytesPerSecond = Math.round(speed.rate(received));
-      const percent = (received / size) * 100;
-      onProgress({ percent, transferred: received, total: size, bytesPerSecond, sourceLabel: label });
+      onProgress({ percent: (received / size) * 100, transferred: received, total: size, bytesPerSecond }, node);
     }
     if (received !== size) {
       throw new Error(`${label} 安装包体积不完整（期望 ${size} 字节，实际 ${received} 字节）`);

@@ -166,12 +166,14 @@ export class AppUpdaterService {
     const { getSourcePreferences, network, userDataDir } = this.options;
     const { signal } = this.#sources;
     const nodes = downloadNodes(getSourcePreferences(), installer);
-    const onProgress = (downloadProgress: DownloadProgress) => {
-      const { sourceLabel: activeSourceLabel } = downloadProgress;
-      this.#tell({ status: 'downloading', activeSourceLabel, downloadProgress, errorMessage: undefined });
-    };
-    const sourceLabel = nodes[0]?.label ?? '';
-    onProgress({ percent: 0, transferred: 0, total: installer.size, bytesPerSecond: 0, sourceLabel });
+    const onProgress = (downloadProgress: DownloadProgress, node = nodes[0]) =>
+      this.#tell({
+        status: 'downloading',
+        activeSourceLabel: node?.label,
+        downloadProgress,
+        errorMessage: undefined,
+      });
+    onProgress({ percent: 0, transferred: 0, total: installer.size, bytesPerSecond: 0 });
     try {
       const { downloadInstaller } = await import('./download');
       const folder = join(userDataDir, 'pending-updates');

@@ -108,7 +108,7 @@ describe('a download', () => {
         network: network(replies),
         folder,
         signal,
-        onProgress: ({ sourceLabel }) => served.push(sourceLabel),
+        onProgress: (_, node) => served.push(node.label),
         patience,
       },
     );

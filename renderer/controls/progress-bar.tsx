@@ -1,8 +1,6 @@
 import './progress-bar.css';
 import type { CSSProperties } from 'react';
 
-export const clampPercent = (percent = 0) => Math.min(100, Math.max(0, percent));
-
 export const ProgressBar = ({ label, percent }: { label: string; percent: number }) => (
   <div
     className="meter"

@@ -41,9 +41,6 @@ export function AboutUpdateTab() {
   const state = useUpdaterStore((store) => store.state);
   const savedMode = useWorkspaceStore(({ settings }) => settings?.updateChannelMode);
   const channelMode = savedMode ?? state?.channelMode ?? 'auto';
-  const source = state?.downloadProgress?.sourceLabel ?? state?.activeSourceLabel ?? CHANNEL_NAMES[channelMode];
-  const appVersion = useUpdaterStore((store) => store.appInfo?.version);
-  const currentVersion = state?.currentVersion ?? appVersion ?? APP_VERSION_FALLBACK;
 
   useEffect(() => {
     void useUpdaterStore.getState().refreshState();
@@ -51,20 +48,14 @@ export function AboutUpdateTab() {
 
   return (
     <div className="settings-page">
-      <Identity state={state} source={source} currentVersion={currentVersion} />
+      <Identity state={state} source={state?.activeSourceLabel ?? CHANNEL_NAMES[channelMode]} />
       <UpdateSources channelMode={channelMode} />
-      <UpdateProgressCard source={source} currentVersion={currentVersion} />
+      <UpdateProgressCard />
     </div>
   );
 }
 
-interface IdentityProps {
-  state: UpdaterState | null;
-  source: string;
-  currentVersion: string;
-}
-
-function Identity({ state, source, currentVersion }: IdentityProps) {
+function Identity({ state, source }: { state: UpdaterState | null; source: string }) {
   const appInfo = useUpdaterStore((store) => store.appInfo);
   const { supportMode, supportReason, trustLevel } = state ?? {};
   return (
@@ -72,7 +63,8 @@ function Identity({ state, source, currentVersion }: IdentityProps) {
       <header className="identity">
         <LindormelLogo size={40} />
         <h3>
-          {APP_NAME} <small>(Lindormel)</small> <span className="tag is-plain">v{currentVersion}</span>
+          {APP_NAME} <small>(Lindormel)</small>{' '}
+          <span className="tag is-plain">v{state?.currentVersion ?? APP_VERSION_FALLBACK}</span>
         </h3>
         <span className={`sign ${supportMode === 'native' ? 'is-success' : ''}`}>
           {supportMode === 'native' ? '支持应用内一键更新' : supportMode === 'manual' ? '下载页手动更新' : '开发态运行'}

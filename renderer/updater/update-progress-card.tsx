@@ -6,15 +6,16 @@ import { ShieldWarning } from '#icon/ShieldWarning';
 import { WarningCircle } from '#icon/WarningCircle';
 import type { UpdaterState } from '#shared/records/updater';
 import { AssistantMarkdown } from '../assistant/markdown';
-import { clampPercent, ProgressBar } from '../controls/progress-bar';
+import { ProgressBar } from '../controls/progress-bar';
 import { SwitchToggle } from '../controls/switches';
 import { useSettingsStore } from '../state/settings-store';
-import { cleanVersion, useUpdaterStore } from '../state/updater-store';
+import { useUpdaterStore } from '../state/updater-store';
 import { useWorkspaceStore } from '../state/workspace-store';
+import { NextStep } from './next-step';
 import { formatBytes } from './sizes';
 
 /** Looks for a new version, and shows how far the newest one has come. */
-export function UpdateProgressCard({ source, currentVersion }: { source: string; currentVersion: string }) {
+export function UpdateProgressCard() {
   const state = useUpdaterStore((store) => store.state);
   const isSaving = useUpdaterStore((store) => store.savingBeforeInstall);
   const actionError = useUpdaterStore((store) => store.actionError);
@@ -53,7 +54,7 @@ export function UpdateProgressCard({ source, currentVersion }: { source: string;
         <p className="banner is-success" role="status">
           <CheckCircle className="icon" />
           <span>
-            当前已是最新版本（v{currentVersion}）{activeSourceLabel && ` · 来源：${activeSourceLabel}`}。
+            当前已是最新版本（v{state?.currentVersion}）{activeSourceLabel && ` · 来源：${activeSourceLabel}`}。
           </span>
         </p>
       )}
@@ -63,10 +64,10 @@ export function UpdateProgressCard({ source, currentVersion }: { source: string;
           <span>{actionError ?? errorMessage ?? '检查更新时出现异常，请稍后重试。'}</span>
         </p>
       )}
-      {state && <Progress state={state} source={source} isSaving={isSaving} />}
+      {state && <Progress state={state} />}
       {releaseNotes && (
         <div className="notes">
-          <h4>更新日志 {availableVersion && `v${cleanVersion(availableVersion)}`}</h4>
+          <h4>更新日志 v{availableVersion}</h4>
           <AssistantMarkdown content={releaseNotes} />
         </div>
       )}
@@ -80,46 +81,35 @@ export function UpdateProgressCard({ source, currentVersion }: { source: string;
   );
 }
 
-const MANUAL = '前往下载页手动更新';
-
-function Progress({ state, source, isSaving }: { state: UpdaterState; source: string; isSaving: boolean }) {
-  const { status, activeSourceLabel, supportMode, downloadProgress } = state;
-  const { downloadUpdate, installUpdate, openDownloadUrl } = useUpdaterStore.getState();
+function Progress({ state }: { state: UpdaterState }) {
+  const { status, availableVersion: version, activeSourceLabel, downloadProgress } = state;
   const isUnproven = state.trustLevel === 'mirror-unverified';
-  const version = cleanVersion(state.availableVersion);
-  const StateIcon = isUnproven ? ShieldWarning : status === 'downloaded' ? CheckCircle : CloudArrowDown;
+  const isReady = status === 'downloaded';
 
-  if (status === 'downloading') {
-    const { transferred = 0, total = 0, bytesPerSecond = 0, percent } = downloadProgress ?? {};
-    const shown = clampPercent(percent);
+  if (status === 'downloading' && downloadProgress) {
+    const { transferred, total, bytesPerSecond, percent } = downloadProgress;
     return (
       <div className="update">
         <header className="update-head">
           <i className="spinner" />
-          <span>正在下载更新包{version && ` v${version}`}…</span>
-          <span className="tag">{source}</span>
-          <output>{shown.toFixed(1)}%</output>
+          <span>正在下载更新包 v{version}…</span>
+          <span className="tag">{activeSourceLabel}</span>
+          <output>{percent.toFixed(1)}%</output>
         </header>
-        <ProgressBar label="下载进度" percent={shown} />
+        <ProgressBar label="下载进度" percent={percent} />
         <footer className="update-foot">
-          <span>{total > 0 ? `${formatBytes(transferred)} / ${formatBytes(total)}` : '正在连接下载节点…'}</span>
+          <span>
+            {formatBytes(transferred)} / {formatBytes(total)}
+          </span>
           <span>{bytesPerSecond > 0 && `${formatBytes(bytesPerSecond)}/s`}</span>
         </footer>
       </div>
     );
   }
-  if (!(status === 'available' && version) && status !== 'downloaded') return null;
+  if (status !== 'available' && !isReady) return null;
 
-  const isReady = status === 'downloaded';
-  const isNative = supportMode === 'native';
+  const StateIcon = isUnproven ? ShieldWarning : isReady ? CheckCircle : CloudArrowDown;
   const released = isReady ? '' : formatDateTime(state.releaseDate);
-  const step = isUnproven
-    ? { label: MANUAL, run: openDownloadUrl }
-    : isReady
-      ? { label: '保存并重启安装', run: installUpdate }
-      : isNative
-        ? { label: '下载并准备安装', run: downloadUpdate }
-        : { label: '高速下载新版', run: openDownloadUrl };
   return (
     <div className={`update ${isUnproven ? 'is-warning' : ''}`}>
       <header className="update-head">
@@ -128,34 +118,23 @@ function Progress({ state, source, isSaving }: { state: UpdaterState; source: st
           {isReady ? '新版本' : '发现新版本'} <b>v{version}</b>
           {isReady && ' 已下载并通过校验'}
         </span>
-        {activeSourceLabel && (
-          <span className={`tag ${isUnproven ? 'is-warning' : isReady ? 'is-success' : ''}`}>{activeSourceLabel}</span>
-        )}
+        <span className={`tag ${isUnproven ? 'is-warning' : isReady ? 'is-success' : ''}`}>{activeSourceLabel}</span>
         {released && <span className="badge">{released}</span>}
-        <button
-          type="button"
-          className="button is-small is-primary"
-          disabled={isReady && isSaving}
-          aria-busy={isSaving}
-          onClick={() => void step.run()}
-        >
-          {isReady && isSaving && <i className="spinner" />}
-          {isReady && isSaving ? '正在保存草稿…' : step.label}
-        </button>
+        <NextStep state={state} download="下载并准备安装" install="保存并重启安装" />
       </header>
-      <p>{explain(isReady, isUnproven, isNative)}</p>
+      <p>{explain(state)}</p>
     </div>
   );
 }
 
-function explain(isReady: boolean, isUnproven: boolean, isNative: boolean): string {
-  if (isReady) {
+function explain({ status, trustLevel, supportMode }: UpdaterState): string {
+  if (status === 'downloaded') {
     return '点击重启前会自动保存当前所有未保存草稿并安全关闭本地数据库，随后静默覆盖安装并自动重启（无需再走安装向导）。';
   }
-  if (isUnproven) {
+  if (trustLevel === 'mirror-unverified') {
     return '已通过加速节点发现新版，当前网络未完成官方哈希直连核验，出于安全考虑已禁用应用内静默安装，请点击前往下载页手动更新。';
   }
-  return isNative
+  return supportMode === 'native'
     ? '更新包将按已选通道后台下载并与权威清单 SHA-512 严格比对，下载期间你可以继续写作，不会强制重启。'
     : '点击按钮打开对应高速下载通道或发布页面下载安装包覆盖安装即可（所有本地书库与配置会自动保留）。';
 }

@@ -16,7 +16,7 @@ const found: UpdaterState = {
   status: 'available',
   currentVersion: '1.0.0',
   supportMode: 'native',
-  availableVersion: 'v2.0.0',
+  availableVersion: '2.0.0',
   releaseUrl: '',
   trustLevel: 'authoritative',
   channelMode: 'auto',
@@ -69,7 +69,7 @@ test('a notice that was closed comes back with the next version', async () => {
 
 test('a version that only a mirror knows is never installed from here', async () => {
   await act(() => root.render(<UpdateBanner />));
-  await show({ status: 'downloaded', trustLevel: 'mirror-unverified' });
+  await show({ trustLevel: 'mirror-unverified' });
   await press('前往下载页手动更新');
   expect(bridge.asked.at(-1)?.channel).toBe('updater:openDownloadUrl');
   expect(document.body.textContent).toContain('发现新版本v2.0.0');

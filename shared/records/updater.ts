@@ -12,6 +12,7 @@ export interface UpdaterState {
   releaseDate?: string;
   releaseUrl: string;
   trustLevel?: 'authoritative' | 'mirror-unverified';
+  /** The source that is used now, or was last. */
   activeSourceLabel?: string;
   channelMode: UpdateChannelMode;
   downloadProgress?: DownloadProgress;
@@ -26,5 +27,4 @@ export interface DownloadProgress {
   transferred: number;
   total: number;
   bytesPerSecond: number;
-  sourceLabel: string;
 }

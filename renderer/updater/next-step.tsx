@@ -1,0 +1,35 @@
+import type { UpdaterState } from '#shared/records/updater';
+import { useUpdaterStore } from '../state/updater-store';
+
+interface NextStepProps {
+  state: UpdaterState;
+  /** What the button says where the program can do it itself. */
+  download: string;
+  install: string;
+}
+
+/** The button that brings the writer one step nearer to a version that was found. */
+export function NextStep({ state, download, install }: NextStepProps) {
+  const isSaving = useUpdaterStore((store) => store.savingBeforeInstall);
+  const { openDownloadUrl, downloadUpdate, installUpdate } = useUpdaterStore.getState();
+  const { label, run } =
+    state.status === 'downloaded'
+      ? { label: install, run: installUpdate }
+      : state.trustLevel === 'mirror-unverified'
+        ? { label: '前往下载页手动更新', run: openDownloadUrl }
+        : state.supportMode === 'native'
+          ? { label: download, run: downloadUpdate }
+          : { label: '高速下载新版', run: openDownloadUrl };
+  return (
+    <button
+      type="button"
+      className="button is-small is-primary"
+      disabled={isSaving}
+      aria-busy={isSaving}
+      onClick={() => void run()}
+    >
+      {isSaving && <i className="spinner" />}
+      {isSaving ? '正在保存草稿…' : label}
+    </button>
+  );
+}
