@@ -1,6 +1,11 @@
 import { describe, expect, test } from 'vitest';
 import { cleanMarkdownForPrompt, cleanMarkdownForPureCopy, stripInlineMarkdownFormatting } from './clean-text';
-import { extractAliasesFromFrontmatter, parseFrontmatterAliases, parseSimpleFrontmatter } from './front-matter';
+import {
+  extractAliasesFromFrontmatter,
+  formatFrontMatter,
+  parseFrontmatterAliases,
+  parseSimpleFrontmatter,
+} from './front-matter';
 import { countNovelNetWords } from './net-words';
 import { extractWikiLinks, replaceWikiLinks } from './wiki-links';
 
@@ -47,6 +52,11 @@ describe('front matter', () => {
       ['empty', ''],
     ]);
     expect(body).toBe('正文');
+  });
+
+  test('is read as it was written', () => {
+    const fields = { title: '他说："走\\留"', tags: ['甲, 乙', '"丙"', '丁'] };
+    expect(parseSimpleFrontmatter(`${formatFrontMatter(fields)}正文`)).toEqual({ frontmatter: fields, body: '正文' });
   });
 
   test.each(['正文\n---\na: b\n---\n', '---\n---\n正文', '---\n没有结尾'])('is absent from %j', (text) =>
