@@ -59,6 +59,13 @@ describe('front matter', () => {
     expect(parseSimpleFrontmatter(`${formatFrontMatter(fields)}正文`)).toEqual({ frontmatter: fields, body: '正文' });
   });
 
+  test('with a list of any length is read at once', () => {
+    const start = performance.now();
+    const { frontmatter } = parseSimpleFrontmatter(`---\naliases:\n${'  - 甲\n'.repeat(50_000)}---\n`);
+    expect(frontmatter.aliases).toHaveLength(50_000);
+    expect(performance.now() - start).toBeLessThan(1000);
+  });
+
   test.each(['正文\n---\na: b\n---\n', '---\n---\n正文', '---\n没有结尾'])('is absent from %j', (text) =>
     expect(parseSimpleFrontmatter(text)).toEqual({ frontmatter: {}, body: text }),
   );

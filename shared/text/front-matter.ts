@@ -73,7 +73,9 @@ function readFields(text: string): Field[] {
     const item = /^\s+-\s+(.*)$/.exec(line)?.[1];
     if (open && item !== undefined) {
       const name = unquote(item.trim());
-      if (name) open.value = [...open.value, name];
+      if (!name) continue;
+      if (typeof open.value === 'string') open.value = [];
+      open.value.push(name);
       continue;
     }
     open = undefined;
