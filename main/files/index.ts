@@ -90,4 +90,4 @@ export {
   resolveOwningBook,
   resolveWorkspaceTarget,
 } from './targets';
-export { listZipEntries, readZipEntryWithBudget } from './zip';
+export { listZipEntries } from './zip';

@@ -1,13 +1,6 @@
 import { copyFileSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import {
-  canonicalizePlannedPath,
-  isStrictlyInside,
-  listZipEntries,
-  readZipEntryWithBudget,
-  realPath,
-  statIfThere,
-} from '../files';
+import { canonicalizePlannedPath, isStrictlyInside, listZipEntries, realPath, statIfThere } from '../files';
 import { sanitizeSkillId } from './ids';
 import { resolveStrictSkillDestDir, stage, swapStagedSkillDir } from './swaps';
 
@@ -85,7 +78,12 @@ export async function importSkillZipArchive(skillsDir: string, zipPath: string):
   if (!found) throw new Error(`技能压缩包不存在: ${zipPath}`);
   if (!found.isFile()) throw new Error(`技能压缩包必须为常规文件（禁止符号链接）: ${zipPath}`);
   if (found.size > MAX_SKILL_ZIP_BYTES) throw new Error('技能压缩包体积超过 20MB 安全上限');
-  const entries = await listZipEntries(readFileSync(path), MAX_SKILL_ZIP_ENTRIES);
+  const entries = await listZipEntries(readFileSync(path), {
+    label: '技能包',
+    maxEntries: MAX_SKILL_ZIP_ENTRIES,
+    maxEntryBytes: MAX_SKILL_ENTRY_BYTES,
+    maxTotalBytes: MAX_SKILL_TOTAL_BYTES,
+  });
   if (!entries) throw new Error('技能压缩包内条目数超过 500 上限');
 
   const named = entries.map((entry) => ({ entry, name: entry.name.replaceAll('\\', '/') }));
@@ -101,15 +99,11 @@ export async function importSkillZipArchive(skillsDir: string, zipPath: string):
   const id = sanitizeSkillId(root ? basename(root) : basename(path).replace(/\.zip$/, ''));
 
   const unpacked = new Map<string, Buffer>();
-  let remainingTotalBytes = MAX_SKILL_TOTAL_BYTES;
   for (const { entry, name } of files) {
     if (!name.startsWith(root)) continue;
     const segments = name.slice(root.length).split('/').filter(Boolean);
     if (segments.length === 0 || name.includes('\0') || segments.some((part) => part.startsWith('.'))) continue;
-    const limits = { maxEntryBytes: MAX_SKILL_ENTRY_BYTES, remainingTotalBytes, label: '技能包' };
-    const bytes = await readZipEntryWithBudget(entry, limits);
-    remainingTotalBytes -= bytes.length;
-    unpacked.set(segments.join('/'), bytes);
+    unpacked.set(segments.join('/'), await entry.read());
   }
   publish(skillsDir, id, (stagingDir) => {
     const realStaging = realPath(stagingDir);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { ZipFile } from 'yazl';
 import { temporaryFolder } from '../../../tests/temporary-folder';
-import { assertZipEntryCountWithinLimit, openArchive } from './archive';
+import { openArchive } from './archive';
 import { parseCanvasToTextAndParagraphs } from './canvas';
 import { decodeBufferSmart } from './decode';
 import { decodeXmlEntities, inferHeadingLevelFromStyleName, parseDocxBuffer } from './docx';
@@ -163,21 +163,29 @@ describe('EPUB', () => {
   });
 });
 
-test('an archive is refused for what its end says', async () => {
+test('an archive with too many or too large files is refused', async () => {
   const archive = await zip({ a: '一', b: '二' });
-  const check = (write: (end: Buffer) => void) => () => {
-    const changed = Buffer.from(archive);
-    write(changed.subarray(-22));
-    assertZipEntryCountWithinLimit(changed, 2000, 'X');
-  };
-  expect(check(() => {})).not.toThrow();
-  expect(check((end) => end.writeUInt16LE(2001, 10))).toThrow('X 内部条目数超过上限（>2000）');
-  expect(check((end) => end.writeUInt16LE(0xffff, 10))).toThrow('X 内部条目数超过上限（>2000）');
-  expect(check((end) => end.writeUInt32LE(16 * 1024 * 1024 + 1, 12))).toThrow('X 中央目录元数据过大，已拒绝解析');
   const limits = { label: 'X', maxEntries: 2, maxEntryBytes: 9, maxTotalBytes: 5 };
   const opened = await openArchive(archive, limits);
   expect(await opened.read('A')).toBe('一');
   await expect(opened.read('b')).rejects.toThrow('X 累计解压大小超过安全上限');
+  for (const claimed of [3, 0xffff]) {
+    archive.writeUInt16LE(claimed, archive.length - 12);
+    await expect(openArchive(archive, limits)).rejects.toThrow('X 内部条目数超过上限（>2）');
+  }
+});
+
+test('an archive whose list of files fills the memory is refused, whatever its end says', async () => {
+  const header = Buffer.alloc(46);
+  header.writeUInt32LE(0x02014b50, 0);
+  for (const field of [28, 32]) header.writeUInt16LE(0xffff, field);
+  const list = Array.from({ length: 130 }, () => [header, Buffer.alloc(2 * 0xffff, 'a')]).flat();
+  const end = Buffer.alloc(22);
+  end.writeUInt32LE(0x06054b50, 0);
+  for (const field of [8, 10]) end.writeUInt16LE(130, field);
+  await expect(importEpubBuffer(Buffer.concat([...list, end]), '')).rejects.toThrow(
+    'EPUB 中央目录元数据过大，已拒绝解析',
+  );
 });
 
 describe('DOCX', () => {
