@@ -1,11 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { cleanMarkdownForPrompt, cleanMarkdownForPureCopy, stripInlineMarkdownFormatting } from './clean-text';
-import {
-  extractAliasesFromFrontmatter,
-  formatFrontMatter,
-  parseFrontmatterAliases,
-  parseSimpleFrontmatter,
-} from './front-matter';
+import { aliasesOf, formatFrontMatter, parseSimpleFrontmatter } from './front-matter';
 import { countNovelNetWords } from './net-words';
 import { extractWikiLinks, replaceWikiLinks } from './wiki-links';
 
@@ -72,8 +67,7 @@ describe('front matter', () => {
 
   test('tells the other names of a note', () => {
     const text = '---\nalias: 乙\naliases: [甲, 乙]\n  alias: 丙\nALIAS:\n  - 丁\n---\n';
-    expect(extractAliasesFromFrontmatter(parseSimpleFrontmatter(text).frontmatter)).toEqual(['甲', '乙', '丁']);
-    expect(parseFrontmatterAliases(text)).toEqual(['乙', '甲', '丁']);
+    expect(aliasesOf(parseSimpleFrontmatter(text).frontmatter)).toEqual(['甲', '乙', '丁']);
   });
 });
 

@@ -102,11 +102,9 @@ function readCanvas(path: string, realBookRoot: string) {
   if (found.size > MAX_CANVAS_FILE_BYTES) {
     throw new Refusal(`file size ${found.size} exceeds ${MAX_CANVAS_FILE_BYTES} bytes`);
   }
-  const canvas = parseJsonCanvas(readFileSync(path, 'utf8'));
-  if (!canvas.ok || canvas.doc.nodes.length === 0) return undefined;
-  const { nodes } = canvas.doc;
-  if (nodes.length > MAX_CANVAS_NODES_PER_FILE) {
-    throw new Refusal(`node count ${nodes.length} exceeds ${MAX_CANVAS_NODES_PER_FILE}`);
-  }
-  return canvas.doc;
+  const text = readFileSync(path, 'utf8');
+  const canvas = attempt(() => parseJsonCanvas(text));
+  const count = canvas?.nodes.length ?? 0;
+  if (count > MAX_CANVAS_NODES_PER_FILE) throw new Refusal(`node count ${count} exceeds ${MAX_CANVAS_NODES_PER_FILE}`);
+  return count > 0 ? canvas : undefined;
 }

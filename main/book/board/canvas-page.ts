@@ -61,7 +61,7 @@ export function pageFromCanvas(
       page.placements.push({ ...placement, size: atLeast(node, 150, 120) });
       continue;
     }
-    const title = cutText(trimmedText(node.label) ?? '分组', MAX_CARD_TITLE_CHARS);
+    const title = cutText(node.label ?? '分组', MAX_CARD_TITLE_CHARS);
     const color = node.color ? normalizeCardColor(node.color) : undefined;
     const id = makeUniqueId(node.id, frameIds);
     page.frames.push(withoutUndefined({ id, title, color, position, size: atLeast(node, 120, 80) }));
@@ -82,14 +82,13 @@ function joinPlacements(canvas: JsonCanvas, placed: ReadonlyMap<string, string>)
   return canvas.edges.flatMap((edge) => {
     const [source, target] = [placed.get(edge.fromNode), placed.get(edge.toNode)];
     if (!source || !target || source === target) return [];
-    const label = trimmedText(edge.label);
-    const dashed = (edge.fromEnd === 'none' && edge.toEnd === 'none') || undefined;
+    const label = edge.label && cutText(edge.label, 120);
     return withoutUndefined({
       id: makeUniqueId(edge.id, ids),
       source,
       target,
-      label: label && cutText(label, 120),
-      dashed,
+      label,
+      dashed: edge.isPlain || undefined,
     });
   });
 }

@@ -5,23 +5,22 @@ const node = { id: 'n', type: 'text', text: '', x: 0.5, y: 0, width: 10, height:
 const edge = { id: 'e', fromNode: 'a', toNode: 'b' };
 
 test('a canvas is read with what is known of it', () => {
-  const group = { ...node, type: 'group', background: 'a.png', backgroundStyle: 'x', color: ' 1 ' };
-  const edges = [{ ...edge, fromSide: 'middle', toEnd: 'arrow', label: '' }];
+  const group = { ...node, type: 'group', background: 'a.png', color: ' 1 ' };
+  const edges = [{ ...edge, fromEnd: 'none', toEnd: 'none', label: '' }, edge];
   expect(parseJsonCanvas(`\uFEFF${JSON.stringify({ nodes: [node, group], edges, stray: 1 })}`)).toEqual({
-    ok: true,
-    doc: {
-      nodes: [
-        { ...node, width: 40, height: 32 },
-        { id: 'n', type: 'group', x: 0.5, y: 0, width: 40, height: 32, background: 'a.png', color: '1' },
-      ],
-      edges: [{ ...edge, toEnd: 'arrow', label: '' }],
-    },
+    nodes: [
+      { ...node, width: 40, height: 32 },
+      { id: 'n', type: 'group', x: 0.5, y: 0, width: 40, height: 32, color: '1' },
+    ],
+    edges: [
+      { ...edge, isPlain: true },
+      { ...edge, isPlain: false },
+    ],
   });
-  expect(parseJsonCanvas(' \n')).toEqual({ ok: true, doc: { nodes: [], edges: [] } });
+  expect(parseJsonCanvas(' \n')).toEqual({ nodes: [], edges: [] });
 });
 
 test.each([
-  [1, 'Canvas 内容必须为字符串'],
   ['{', 'JSON Canvas 语法解析失败: '],
   ['[]', 'JSON Canvas 根节点必须为 JSON 对象'],
   ['{"nodes":{}}', 'JSON Canvas nodes 必须为数组'],
@@ -29,6 +28,4 @@ test.each([
   [JSON.stringify({ nodes: [{ ...node, x: '1' }] }), 'nodes[0] 坐标与宽高 (x, y, width, height) 必须为有效数字'],
   [JSON.stringify({ nodes: [{ ...node, type: 'file', file: ' ' }] }), 'nodes[0].file 必须为非空路径字符串'],
   [JSON.stringify({ edges: [{ ...edge, toNode: ' ' }] }), 'edges[0].toNode 必须为非空字符串'],
-])('%s fails: %s', (text, error) =>
-  expect(parseJsonCanvas(text)).toEqual({ ok: false, error: expect.stringContaining(error) }),
-);
+])('%s fails: %s', (text, error) => expect(() => parseJsonCanvas(text)).toThrow(error));

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { DEFAULT_MATERIAL_FOLDERS } from '#shared/book-folder';
 import { cleanMarkdownForPrompt } from '#shared/text/clean-text';
-import { extractAliasesFromFrontmatter, frontMatterEnd, parseSimpleFrontmatter } from '#shared/text/front-matter';
+import { aliasesOf, frontMatterEnd, parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { countNovelNetWords } from '#shared/text/net-words';
 import { findWikiLinks } from '#shared/text/wiki-links';
 import { trimmedText } from '#shared/values';
@@ -71,7 +71,7 @@ function noteFactsOf(raw: string, words: number, { relPath, names }: NoteQuestio
     words,
     title: trimmedText(frontmatter.title),
     kind: trimmedText(frontmatter.kind),
-    aliases: extractAliasesFromFrontmatter(frontmatter),
+    aliases: aliasesOf(frontmatter),
     relations: readRelations(text),
     summary: summarizeMarkdown(cleaned),
     synopsis: extractFirstParagraphSynopsis(cleaned),

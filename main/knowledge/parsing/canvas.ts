@@ -1,15 +1,15 @@
 import { cutText } from '#shared/text/cut';
 import { type CanvasNode, parseJsonCanvas } from '../../book';
 import type { SourceParagraph } from '../passages';
+import { linesOf } from './volumes';
 
 const MAX_CANVAS_OUTPUT_CHARS = 180_000;
 const MAX_CANVAS_EDGES = 1000;
 const EDGES_TITLE = '连线关系';
 
 /** The texts of a whiteboard in the order of its file, then its connections as lines "from --> to". */
-export function parseCanvasToTextAndParagraphs(raw: string, fallbackTitle: string) {
+export function parseCanvasToTextAndParagraphs(raw: string, title: string) {
   const canvas = parseJsonCanvas(raw);
-  if (!canvas.ok) throw new Error(`Canvas 解析失败: ${canvas.error}`);
   const sections: string[] = [];
   const headings: string[] = [];
   const paragraphs: SourceParagraph[] = [];
@@ -27,7 +27,7 @@ export function parseCanvasToTextAndParagraphs(raw: string, fallbackTitle: strin
   const addParagraph = (chapterTitle: string, text: string) =>
     paragraphs.push({ ordinal: paragraphs.length + 1, chapterTitle, text });
 
-  for (const node of canvas.doc.nodes) {
+  for (const node of canvas.nodes) {
     if (used >= MAX_CANVAS_OUTPUT_CHARS) break;
     const label = labelOf(node);
     if (node.type === 'text') {
@@ -36,10 +36,10 @@ export function parseCanvasToTextAndParagraphs(raw: string, fallbackTitle: strin
       labels.set(node.id, label);
       if (!addSection(text)) break;
       let taken = 0;
-      for (const line of text.split(/\r?\n/)) {
-        taken += line.trim().length;
+      for (const line of linesOf(text)) {
+        taken += line.length;
         if (taken > MAX_CANVAS_OUTPUT_CHARS) break;
-        if (line.trim()) addParagraph(label, line.trim());
+        addParagraph(label, line);
       }
       continue;
     }
@@ -52,14 +52,14 @@ export function parseCanvasToTextAndParagraphs(raw: string, fallbackTitle: strin
         node.type === 'file'
           ? `[引用文件] ${cutText(node.file, 260)}${cutText(node.subpath ?? '', 80)}`
           : `[链接] ${cutText(node.url, 260)}`;
-      if (addSection(text)) addParagraph(fallbackTitle, text);
+      if (addSection(text)) addParagraph(title, text);
     }
   }
 
   const lines: string[] = [];
-  for (const { fromNode, toNode, label } of canvas.doc.edges.slice(0, MAX_CANVAS_EDGES)) {
+  for (const { fromNode, toNode, label } of canvas.edges.slice(0, MAX_CANVAS_EDGES)) {
     const end = (id: string) => cutText(labels.get(id) ?? id, 60);
-    const name = cutText(label?.trim() ?? '', 120);
+    const name = cutText(label ?? '', 120);
     const line = `${end(fromNode)} --${name && `[${name}]--`}> ${end(toNode)}`;
     if (used + line.length + 1 > MAX_CANVAS_OUTPUT_CHARS) break;
     used += line.length + 1;
@@ -70,15 +70,14 @@ export function parseCanvasToTextAndParagraphs(raw: string, fallbackTitle: strin
     headings.push(EDGES_TITLE);
     sections.push(`## ${EDGES_TITLE}\n${lines.join('\n')}`);
   }
-  const fullText = cutText(sections.join('\n\n').trim(), MAX_CANVAS_OUTPUT_CHARS);
-  return { title: fallbackTitle, headings, fullText, paragraphs };
+  return { headings, text: cutText(sections.join('\n\n'), MAX_CANVAS_OUTPUT_CHARS), paragraphs };
 }
 
 /** How a node is called in the connections. */
 function labelOf(node: CanvasNode): string {
   switch (node.type) {
     case 'group':
-      return cutText(node.label?.trim() || `分组 ${node.id.slice(0, 6)}`, 60);
+      return cutText(node.label ?? `分组 ${node.id.slice(0, 6)}`, 60);
     case 'text': {
       const [first = ''] = node.text.trim().split(/\r?\n/);
       return cutText(first.replace(/^[#\s]+/, '').trim() || node.id, 48);

@@ -2,11 +2,12 @@ import { MAX_REFERENCE_FILE_BYTES } from '../../sources';
 import type { SourceParagraph } from '../passages';
 import { type Archive, openArchive } from './archive';
 import { characterOf, markupTokens, type Tag, tagsOf } from './markup';
+import { linesOf } from './volumes';
 
 interface DocxDocument {
   title: string;
-  headings: { level: number; text: string; paragraphIndex: number }[];
-  paragraphs: (SourceParagraph & { headingLevel?: number })[];
+  headings: string[];
+  paragraphs: SourceParagraph[];
   /** Headings begin with "#" as in Markdown; blank lines lie between the paragraphs. */
   fullText: string;
 }
@@ -37,22 +38,18 @@ export async function parseDocxBuffer(bytes: Buffer, fallbackTitle: string): Pro
   const document: DocxDocument = { title: '', headings: [], paragraphs: [], fullText: '' };
   const sections: string[] = [];
   let chapterTitle = fallbackTitle;
-  for (const { text, level } of paragraphsOf(xml, styles)) {
-    const ordinal = document.paragraphs.length + 1;
-    if (!level) {
-      document.paragraphs.push({ ordinal, chapterTitle, text });
-      sections.push(text);
-      continue;
+  for (const { text: raw, level } of paragraphsOf(xml, styles)) {
+    const text = level ? raw.replace(/\s+/g, ' ') : raw;
+    if (level) {
+      if (level === 1) document.title ||= text;
+      chapterTitle = text;
+      document.headings.push(text);
     }
-    const heading = text.replace(/\s+/g, ' ').trim();
-    if (level === 1) document.title ||= heading;
-    chapterTitle = heading;
-    document.headings.push({ level, text: heading, paragraphIndex: ordinal });
-    document.paragraphs.push({ ordinal, headingLevel: level, chapterTitle, text: heading });
-    sections.push(`${'#'.repeat(level)} ${heading}`);
+    document.paragraphs.push({ ordinal: document.paragraphs.length + 1, chapterTitle, text });
+    sections.push(level ? `${'#'.repeat(level)} ${text}` : text);
   }
   document.title ||= fallbackTitle;
-  document.fullText = sections.join('\n\n').trim();
+  document.fullText = sections.join('\n\n');
   return document;
 }
 
@@ -155,11 +152,8 @@ function* paragraphsOf(xml: string, styles: Styles): Generator<{ text: string; l
 }
 
 const tidyLines = (text: string) =>
-  text
-    .replace(/\r\n?/g, '\n')
-    .split('\n')
-    .map((line) => line.replace(/[ \t]+/g, ' ').trim())
-    .filter(Boolean)
+  linesOf(text)
+    .map((line) => line.replace(/[ \t]+/g, ' '))
     .join('\n');
 
 const outlineLevel = (value: string | null) => (value && /^[0-5]$/.test(value) ? Number(value) + 1 : undefined);

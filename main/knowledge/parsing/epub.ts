@@ -1,4 +1,5 @@
 import { posix } from 'node:path';
+import { attempt } from '../../attempt';
 import { type Archive, openArchive } from './archive';
 import {
   decodeHtmlEntities,
@@ -10,7 +11,7 @@ import {
   plainText,
   tagsOf,
 } from './markup';
-import { addParagraph, linesOf, newVolume, type ParsedReferenceWork } from './volumes';
+import { addParagraph, linesOf, newVolume, type ParsedReferenceWork, workOf } from './volumes';
 
 const EPUB_LIMITS = {
   label: 'EPUB',
@@ -32,14 +33,8 @@ export async function importEpubBuffer(bytes: Buffer, fallbackTitle: string): Pr
     for (const line of lines) addParagraph(volume, chapter, line);
   }
   if (volume.paragraphs.length === 0) throw new Error('EPUB 中未提取到有效正文段落');
-  return {
-    title: extractXmlTagText(opf, 'dc:title') || fallbackTitle,
-    author: extractXmlTagText(opf, 'dc:creator'),
-    sourceFormat: 'epub',
-    chapterCount: volume.chapterCount,
-    paragraphCount: volume.paragraphs.length,
-    volumes: [volume],
-  };
+  const title = extractXmlTagText(opf, 'dc:title') || fallbackTitle;
+  return workOf({ title, author: extractXmlTagText(opf, 'dc:creator'), sourceFormat: 'epub' }, [volume]);
 }
 
 /** The document that lists the files of the book and their order. */
@@ -65,20 +60,12 @@ function spineOf(opf: string): string[] {
     const href = extractXmlAttr(tag.tag, 'href')?.replace(/[?#].*$/s, '');
     if (!id || !href) continue;
     const isHtml = /html/i.test(extractXmlAttr(tag.tag, 'media-type') ?? '') || /\.(xhtml|html?)$/i.test(href);
-    manifest.set(id, { href: decodePercent(href), isHtml });
+    manifest.set(id, { href: attempt(() => decodeURIComponent(href)) ?? href, isHtml });
   }
   return spine.flatMap((id) => {
     const item = manifest.get(id);
     return item?.isHtml ? [item.href] : [];
   });
-}
-
-function decodePercent(href: string): string {
-  try {
-    return decodeURIComponent(href);
-  } catch {
-    return href;
-  }
 }
 
 const HEADING = /^h[1-3]$/;

@@ -11,7 +11,7 @@ import { htmlToParagraphs, importEpubBuffer } from './epub';
 import { type KbFileMeta, parseKbFile } from './knowledge-file';
 import { decodeHtmlEntities } from './markup';
 import { importMarkdownBuffer, parseReferenceFile } from './reference-file';
-import { splitPlainTextToVolumes } from './volumes';
+import { splitPlainTextToVolumes, workOf } from './volumes';
 
 async function zip(files: Record<string, string | Buffer>): Promise<Buffer> {
   const archive = new ZipFile();
@@ -61,10 +61,11 @@ test('volumes and chapters of a plain text', () => {
   ];
   const volumes = splitPlainTextToVolumes(text.join('\r\n'), '书名');
   expect(volumes.map(({ volumeId, title, chapterCount }) => [volumeId, title, chapterCount])).toEqual([
-    ['vol_001', '正文', 1],
+    ['vol_001', '正文', 0],
     ['vol_002', '第一卷 风起', 2],
-    ['vol_003', '第二部', 1],
+    ['vol_003', '第二部', 0],
   ]);
+  expect(workOf({ title: '书名', author: '', sourceFormat: 'txt' }, volumes).chapterCount).toBe(4);
   expect(volumes.flatMap(({ paragraphs }) => paragraphs.map(({ chapterTitle }) => chapterTitle))).toEqual([
     '书名',
     '书名',
@@ -207,14 +208,11 @@ describe('DOCX', () => {
     const document = await parseDocxBuffer(await parts(), '文件名');
     expect(document).toEqual({
       title: '大章',
-      headings: [
-        { level: 2, text: '小 节', paragraphIndex: 2 },
-        { level: 1, text: '大章', paragraphIndex: 3 },
-      ],
+      headings: ['小 节', '大章'],
       paragraphs: [
         { ordinal: 1, chapterTitle: '文件名', text: '卷首' },
-        { ordinal: 2, chapterTitle: '小 节', text: '小 节', headingLevel: 2 },
-        { ordinal: 3, chapterTitle: '大章', text: '大章', headingLevel: 1 },
+        { ordinal: 2, chapterTitle: '小 节', text: '小 节' },
+        { ordinal: 3, chapterTitle: '大章', text: '大章' },
         { ordinal: 4, chapterTitle: '大章', text: '甲 乙 &lt;\n丙' },
       ],
       fullText: '卷首\n\n## 小 节\n\n# 大章\n\n甲 乙 &lt;\n丙',
@@ -289,8 +287,8 @@ describe('knowledge files', () => {
         { id: '2', fromNode: 'b', toNode: 'x' },
       ],
     };
-    const { fullText, headings, paragraphs } = parseCanvasToTextAndParagraphs(JSON.stringify(canvas), '板');
-    expect(fullText).toBe(
+    const { text, headings, paragraphs } = parseCanvasToTextAndParagraphs(JSON.stringify(canvas), '板');
+    expect(text).toBe(
       '# 人物关系\n师徒二人\n\n[引用文件] 人物/林舟.md\n\n## 分组 group-\n\n## 连线关系\n人物关系 --[师徒]--> 林舟.md\n林舟.md --> x',
     );
     expect(headings).toEqual(['分组 group-', '连线关系']);

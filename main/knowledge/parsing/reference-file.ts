@@ -6,7 +6,7 @@ import { trimmedText } from '#shared/values';
 import { MAX_REFERENCE_FILE_BYTES } from '../../sources';
 import { decodeBufferSmart } from './decode';
 import { importEpubBuffer } from './epub';
-import { addParagraph, linesOf, newVolume, type ParsedReferenceWork, splitPlainTextToVolumes } from './volumes';
+import { addParagraph, linesOf, newVolume, type ParsedReferenceWork, splitPlainTextToVolumes, workOf } from './volumes';
 
 /** Reads a work that the writer imports for study: plain text, EPUB or Markdown. */
 export async function parseReferenceFile(filePath: string): Promise<ParsedReferenceWork> {
@@ -30,19 +30,12 @@ export async function parseReferenceFile(filePath: string): Promise<ParsedRefere
 }
 
 async function importPlainText(bytes: Buffer, title: string): Promise<ParsedReferenceWork> {
-  const volumes = splitPlainTextToVolumes(await decodeBufferSmart(bytes), title);
-  const sum = (count: (volume: (typeof volumes)[number]) => number) =>
-    volumes.reduce((total, volume) => total + count(volume), 0);
-  const paragraphCount = sum(({ paragraphs }) => paragraphs.length);
-  if (paragraphCount === 0) throw new Error('TXT 文件内容为空，未提取到正文段落');
-  return {
-    title,
-    author: '',
-    sourceFormat: 'txt',
-    chapterCount: sum(({ chapterCount }) => chapterCount),
-    paragraphCount,
-    volumes,
-  };
+  const work = workOf(
+    { title, author: '', sourceFormat: 'txt' },
+    splitPlainTextToVolumes(await decodeBufferSmart(bytes), title),
+  );
+  if (work.paragraphCount === 0) throw new Error('TXT 文件内容为空，未提取到正文段落');
+  return work;
 }
 
 export async function importMarkdownBuffer(bytes: Buffer, fallbackTitle: string): Promise<ParsedReferenceWork> {
@@ -64,13 +57,5 @@ export async function importMarkdownBuffer(bytes: Buffer, fallbackTitle: string)
       if (text) addParagraph(volume, chapter ?? title, text);
     }
   }
-  volume.chapterCount ||= 1;
-  return {
-    title,
-    author: trimmedText(frontmatter.author) ?? '',
-    sourceFormat: 'md',
-    chapterCount: volume.chapterCount,
-    paragraphCount: volume.paragraphs.length,
-    volumes: [volume],
-  };
+  return workOf({ title, author: trimmedText(frontmatter.author) ?? '', sourceFormat: 'md' }, [volume]);
 }

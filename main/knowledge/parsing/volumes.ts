@@ -17,6 +17,7 @@ export interface ParsedVolume {
   volumeId: string;
   title: string;
   sortOrder: number;
+  /** How many headings of chapters it has. */
   chapterCount: number;
   /** Numbered from 1 in each volume. */
   paragraphs: SourceParagraph[];
@@ -46,6 +47,21 @@ export function addParagraph({ paragraphs }: ParsedVolume, chapterTitle: string,
   paragraphs.push({ ordinal: paragraphs.length + 1, chapterTitle, text });
 }
 
+/** The work that these volumes make. */
+export function workOf(
+  about: Pick<ParsedReferenceWork, 'title' | 'author' | 'sourceFormat'>,
+  volumes: ParsedVolume[],
+): ParsedReferenceWork {
+  const sum = (count: (volume: ParsedVolume) => number) => volumes.reduce((total, volume) => total + count(volume), 0);
+  return {
+    ...about,
+    // A text without headings is one chapter.
+    chapterCount: sum((volume) => volume.chapterCount || 1),
+    paragraphCount: sum((volume) => volume.paragraphs.length),
+    volumes,
+  };
+}
+
 /** Finds volumes and chapters by the lines that begin them. There is always one volume, though it may be empty. */
 export function splitPlainTextToVolumes(rawText: string, bookTitle: string): ParsedVolume[] {
   const volumes: ParsedVolume[] = [];
@@ -53,9 +69,7 @@ export function splitPlainTextToVolumes(rawText: string, bookTitle: string): Par
   let chapter = '';
   let isAnyChapterSeen = false;
   const close = () => {
-    if (volume.paragraphs.length === 0) return;
-    volume.chapterCount ||= 1;
-    volumes.push(volume);
+    if (volume.paragraphs.length > 0) volumes.push(volume);
   };
   for (const line of linesOf(rawText)) {
     if (line.length <= MAX_VOLUME_LINE && VOLUME_LINE.test(line)) {
