@@ -44,7 +44,7 @@ describe('documents', () => {
     symlinkSync(path('其他'), path('大纲'));
     expect(book.listWorkspaceFiles()).toEqual({
       materials: [
-        { path: '人物/林海.md', title: '林海', kind: 'character', aliases: [] },
+        { path: '人物/林海.md', title: '林海', kind: 'character', aliases: ['小林'] },
         { path: '设定/宗门.md', title: '青云宗', kind: 'setting', aliases: ['青云', '宗门'] },
       ],
       chapters: [{ path: '正文/卷一/第1章.md', title: '第1章' }],

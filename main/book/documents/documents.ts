@@ -12,7 +12,7 @@ import { classifyMaterialKind } from '#shared/material-kind';
 import { compareText } from '#shared/name-order';
 import type { MaterialKind } from '#shared/records/book';
 import { cutText } from '#shared/text/cut';
-import { type Frontmatter, parseSimpleFrontmatter } from '#shared/text/front-matter';
+import { aliasesOf, type Frontmatter, parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
 import { SandboxError } from '../../errors';
@@ -57,12 +57,11 @@ function materialFiles(bookRoot: string): MaterialFile[] {
 /** Of a note that cannot be read, only the path is told: without the list, the assistant could do nothing in the book. */
 function readMaterial({ file, path, name }: MaterialFile): BookMaterial {
   const { frontmatter } = parseSimpleFrontmatter(attempt(() => readFileSync(file, 'utf8')) ?? '');
-  const { kind, aliases } = frontmatter;
   return {
     path,
     title: titleOfNote(frontmatter, name),
-    kind: classifyMaterialKind(path, kind),
-    aliases: Array.isArray(aliases) ? aliases : [],
+    kind: classifyMaterialKind(path, frontmatter.kind),
+    aliases: aliasesOf(frontmatter),
   };
 }
 
