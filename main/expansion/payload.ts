@@ -131,7 +131,7 @@ export function budgetMaterials(
   const chosen: ExpansionPromptMaterial[] = [];
   let room = MATERIAL_BUDGET;
   for (const material of materials) {
-    const body = cleanMarkdownForPrompt(material.text ?? material.excerpt);
+    const body = cleanMarkdownForPrompt(material.text ?? material.excerpt ?? '');
     if (material.selected === false || !body) continue;
     const title = cutText(trimmedText(material.title ?? material.name) ?? '参考资料', MAX_TITLE_CHARS);
     const bodyRoom = Math.min(MAX_BODY_CHARS, room - title.length - MATERIAL_OVERHEAD);

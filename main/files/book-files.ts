@@ -72,7 +72,7 @@ export function replaceText(
 export function snapshotOf(relPath: string, before: LateText | undefined, after: LateText): WriteSnapshot {
   let compared: LineDiffResult | undefined;
   const compare = () => {
-    compared ??= computeLineDiff(before?.(), after());
+    compared ??= computeLineDiff(before?.() ?? '', after());
     return compared;
   };
   return {

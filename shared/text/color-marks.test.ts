@@ -23,7 +23,6 @@ describe('coloured stretches', () => {
     ['<SPAN data-qv-color="red">x</span>', '<SPAN data-qv-color="red">x</span>'],
     [`<spanner>${red('x')}`, '<spanner>x'],
     ['<span>x</span>', '<span>x</span>'],
-    [undefined, ''],
   ])('%j reads %j without its marks', (text, stripped) => expect(stripInlineColorTags(text)).toBe(stripped));
 });
 

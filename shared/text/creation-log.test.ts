@@ -13,7 +13,6 @@ test('a log gives its entries without its own title and note', () => {
     },
     { header: '随记', title: '随记', body: '', raw: '### 随记' },
   ]);
-  expect(parseLogEntries(undefined)).toEqual([]);
 });
 
 test('a new entry stays one entry, whatever its text holds', () => {

@@ -6,7 +6,6 @@ const shown = (...args: Parameters<typeof computeLineDiff>) =>
   computeLineDiff(...args).diffLines.map(({ type, text }) => `${{ context: ' ', add: '+', del: '-' }[type]}${text}`);
 
 test.each([
-  [undefined, []],
   ['', []],
   ['\n', []],
   ['一', ['一']],
