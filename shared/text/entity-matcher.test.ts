@@ -1,6 +1,11 @@
 import { describe, expect, test } from 'vitest';
 import type { EntityTerm } from '../records/book';
-import { type EntityMatchOptions, findEntityMatchesInText, findFirstEntityOccurrencesInText } from './entity-matcher';
+import {
+  compileEntityMatcher,
+  type EntityMatchOptions,
+  findEntityMatchesInText,
+  findFirstEntityOccurrencesInText,
+} from './entity-matcher';
 
 const entity = (term: string, note = term): EntityTerm => ({
   term,
@@ -16,7 +21,7 @@ const people = [entity('林海城'), entity('阿海', '林海'), entity('Tom'), 
 /** The text with every match in 「」. */
 function marked(text: string, options?: EntityMatchOptions, entities = people): string {
   let [shown, end] = ['', 0];
-  for (const { from, to } of findEntityMatchesInText(text, entities, options)) {
+  for (const { from, to } of findEntityMatchesInText(text, compileEntityMatcher(entities), options)) {
     shown += `${text.slice(end, from)}「${text.slice(from, to)}」`;
     end = to;
   }
@@ -39,16 +44,15 @@ describe('mentions', () => {
     ['`林海\n林海`', '`「林海」\n「林海」`'],
   ])('%j', (text, found) => expect(marked(text)).toBe(found));
 
-  test('in prompts are skipped as the syntax says, in front matter only when asked', () => {
+  test('in prompts are skipped as the syntax says', () => {
     expect(marked('（林海）((林海))', { expansionOptions: { syntax: 'double' } })).toBe('（「林海」）((林海))');
-    expect(marked('---\n林海\n---\n', { skipFrontmatter: false })).toBe('---\n「林海」\n---\n');
   });
 
   test('never lead a note to itself but to the next of the same name', () => {
     const [elder, younger] = [entity('小林', '甲'), entity('小林', '乙')];
     const found = (selfRelPath?: string) =>
-      findEntityMatchesInText('小林', [elder, younger], { selfRelPath, baseOffset: 100 });
-    expect(found()).toEqual([{ from: 100, to: 102, entity: elder }]);
+      findEntityMatchesInText('小林', compileEntityMatcher([elder, younger]), { selfRelPath });
+    expect(found()).toEqual([{ from: 0, to: 2, entity: elder }]);
     expect(found('长夜\\人物\\甲.md')[0]?.entity).toBe(younger);
     expect(found('人物/甲.md')[0]?.entity).toBe(younger);
   });
@@ -63,7 +67,7 @@ describe('mentions', () => {
   });
 
   test('count once for a note, by whichever name comes first', () => {
-    const first = findFirstEntityOccurrencesInText('阿海和Tom，林海和tom', people);
+    const first = findFirstEntityOccurrencesInText('阿海和Tom，林海和tom', compileEntityMatcher(people));
     expect(first.map((match) => [match.from, match.entity.term])).toEqual([
       [0, '阿海'],
       [3, 'Tom'],

@@ -29,11 +29,11 @@ export class BookNames {
    * note never mentions itself.
    */
   findIn(text: string, self: string): Mention[] {
-    const options = { compiledMatcher: this.#matcher, selfRelPath: self, expansionOptions: this.prompts };
+    const options = { selfRelPath: self, expansionOptions: this.prompts };
     let lineNumber = 0;
     let lineEnd = -1;
     let snippet = '';
-    return findFirstEntityOccurrencesInText(text, this.terms, options).map(({ from, entity }) => {
+    return findFirstEntityOccurrencesInText(text, this.#matcher, options).map(({ from, entity }) => {
       for (; lineEnd < from; lineNumber++) {
         const start = lineEnd + 1;
         const lineBreak = text.indexOf('\n', start);

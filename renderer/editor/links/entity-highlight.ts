@@ -21,10 +21,9 @@ export function entityHighlightExtension(options: EntityHighlightOptions): Exten
     pauseMs: 200,
     sought: options.getEntities,
     find(doc, entities) {
+      if (entities.length === 0) return Decoration.none;
       if (entities !== compiled.entities) compiled = { entities, matcher: compileEntityMatcher(entities) };
-      if (compiled.matcher.size === 0) return Decoration.none;
-      const mentions = findFirstEntityOccurrencesInText(doc.toString(), entities, {
-        compiledMatcher: compiled.matcher,
+      const mentions = findFirstEntityOccurrencesInText(doc.toString(), compiled.matcher, {
         selfRelPath: options.getSelfRelPath(),
         expansionOptions: options.expansionOptions,
       });
