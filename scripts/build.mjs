@@ -59,8 +59,8 @@ export async function buildDialogPage() {
   const bundle = await rolldown({ input: join(page, 'page.ts'), platform: 'browser', cwd: root });
   await bundle.write({ file: join(folder, 'page.js'), format: 'iife', minify: true });
   await bundle.close();
-  const styles = ['look/fonts', 'look/tokens', 'look/ground', 'look/signs', 'controls/buttons', 'controls/fields']
-    .concat('controls/menu')
+  const styles = ['look/fonts', 'look/tokens', 'look/ground', 'look/signs', 'controls/buttons']
+    .concat('controls/fields/fields', 'controls/menus/menu')
     .map((sheet) => join(root, `renderer/${sheet}.css`))
     .concat(join(page, 'page.css'))
     .map((sheet) => readFileSync(sheet, 'utf8'))

@@ -2,7 +2,7 @@ import type { MouseEvent } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { Plus } from '#icon/Plus';
 import { Trash } from '#icon/Trash';
-import { FlatSelect } from '../controls/flat-select';
+import { FlatSelect } from '../controls/fields/flat-select';
 import { IconButton } from '../controls/icon-button';
 import { useAssistantStore } from '../state/assistant-store';
 

@@ -1,7 +1,7 @@
 import { Warning } from '#icon/Warning';
 import type { WorkspaceBook, WorkspaceSnapshot } from '#shared/records/workspace';
-import { ErrorNote } from '../controls/error-note';
 import { Loading } from '../controls/loading';
+import { ErrorNote } from '../controls/notes';
 import { useBoardStore } from '../state/board-store';
 import { samePathHere } from '../state/workspace-path';
 import { StorylineCanvas } from './storyline-canvas';

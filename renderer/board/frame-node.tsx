@@ -3,10 +3,10 @@ import { type CSSProperties, type KeyboardEvent, memo, useEffect, useRef, useSta
 import { Palette } from '#icon/Palette';
 import { Trash } from '#icon/Trash';
 import { CARD_PALETTE_NAMES } from '../cards/card-colors';
-import { ColorDots } from '../controls/color-dots';
-import { useDismissal } from '../controls/dismissal';
-import { Floating } from '../controls/floating';
+import { ColorDots } from '../controls/fields/color-dots';
 import { IconButton } from '../controls/icon-button';
+import { useDismissal } from '../controls/menus/dismissal';
+import { Floating } from '../controls/menus/floating';
 import { type StoryFrameNode as FrameNode, useStorylineCanvasState } from './canvas-state';
 import { handleDeleteFrame, handleResizeFrameEnd, handleUpdateFrame } from './frame-edge-actions';
 import { wholeBox } from './sticky-card-node';

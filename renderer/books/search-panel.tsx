@@ -8,9 +8,9 @@ import { stripDocExtension } from '#shared/document-file';
 import type { SearchCategory, WorkspaceSearchMatch } from '#shared/records/workspace';
 import { withoutColorTags } from '#shared/text/color-marks';
 import { keepEnd } from '#shared/text/cut';
-import { moveThrough } from '../controls/menu-keys';
-import { SearchField } from '../controls/search-field';
-import { MinimalCheck } from '../controls/switches';
+import { moveThrough } from '../controls/arrow-keys';
+import { SearchField } from '../controls/fields/search-field';
+import { MinimalCheck } from '../controls/fields/switches';
 import { useWorkspaceStore } from '../state/workspace-store';
 
 const CATEGORY_ORDER: readonly SearchCategory[] = ['manuscript', 'outline', 'lore', 'other'];

@@ -1,8 +1,8 @@
 import { type CSSProperties, type FormEvent, type RefObject, useEffect } from 'react';
 import { create } from 'zustand';
 import { type BookCardColor, MAX_CARD_CONTENT_CHARS, MAX_CARD_TITLE_CHARS } from '#shared/records/cards';
-import { ColorDots } from '../controls/color-dots';
-import { useOneChoice } from '../controls/one-choice';
+import { useOneChoice } from '../controls/dialogs/one-choice';
+import { ColorDots } from '../controls/fields/color-dots';
 import { useCardStore } from '../state/card-store';
 import { onLeaving } from '../state/held-back-edits';
 import { COLOR_LABELS } from './card-colors';

@@ -5,10 +5,10 @@ import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } fro
 import { Cards } from '#icon/Cards';
 import { Plus } from '#icon/Plus';
 import type { BookCard } from '#shared/records/cards';
-import { ErrorNote } from '../controls/error-note';
-import { FlatSelect } from '../controls/flat-select';
+import { FlatSelect } from '../controls/fields/flat-select';
+import { SearchField } from '../controls/fields/search-field';
 import { Loading } from '../controls/loading';
-import { SearchField } from '../controls/search-field';
+import { ErrorNote } from '../controls/notes';
 import { useCardStore } from '../state/card-store';
 import { MAX_FLOATING_CARDS } from '../state/floating-cards';
 import { samePathHere } from '../state/workspace-path';

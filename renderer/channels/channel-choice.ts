@@ -17,7 +17,7 @@ import {
   type ReasoningEffortLevel,
 } from '#shared/records/settings';
 import { withoutUndefined } from '#shared/values';
-import type { FlatSelectGroup, FlatSelectOption } from '../controls/flat-select';
+import type { FlatSelectGroup, FlatSelectOption } from '../controls/fields/flat-select';
 
 export const CUSTOM_MODEL_SENTINEL = '__qv_custom_model__';
 export const UNCONFIGURED_CHANNEL_VALUE = '__qv_unconfigured__';

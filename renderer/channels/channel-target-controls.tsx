@@ -6,7 +6,7 @@ import { ArrowsClockwise } from '#icon/ArrowsClockwise';
 import { Check } from '#icon/Check';
 import { X } from '#icon/X';
 import { type ChannelSlot, type ChannelTarget, CLI_DEFAULT_MODEL_ID } from '#shared/records/settings';
-import { FlatSelect } from '../controls/flat-select';
+import { FlatSelect } from '../controls/fields/flat-select';
 import { IconButton } from '../controls/icon-button';
 import { useSettingsStore } from '../state/settings-store';
 import { useWorkspaceStore } from '../state/workspace-store';

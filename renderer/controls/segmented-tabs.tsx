@@ -1,4 +1,4 @@
-import { moveThrough } from './menu-keys';
+import { moveThrough } from './arrow-keys';
 
 interface SegmentedTabsProps<Id extends string> {
   tabs: readonly { id: Id; label: string }[];

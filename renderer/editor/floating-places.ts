@@ -1,4 +1,4 @@
-import type { Place, Size } from '../controls/floating';
+import type { Place, Size } from '../controls/menus/floating';
 import type { AnchorRect } from './feature-plugin';
 
 interface Point {

@@ -1,6 +1,6 @@
 import { BookOpenText } from '#icon/BookOpenText';
 import { Quotes } from '#icon/Quotes';
-import { ModalShell } from '../controls/modal-shell';
+import { ModalShell } from '../controls/dialogs/modal-shell';
 import { api } from '../state/bridge';
 import { type EvidenceReaderTarget, useWorkspaceStore } from '../state/workspace-store';
 import { excerptOfParagraphs, quoteToAssistant } from './excerpt';

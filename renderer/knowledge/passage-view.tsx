@@ -4,8 +4,8 @@ import { type KeyboardEvent, type MouseEvent, memo, type ReactNode, useState } f
 import { CaretDown } from '#icon/CaretDown';
 import { CaretUp } from '#icon/CaretUp';
 import type { NumberedParagraph } from '#shared/records/reference';
-import { ErrorNote } from '../controls/error-note';
 import { Loading } from '../controls/loading';
+import { ErrorNote } from '../controls/notes';
 import type { PagedReading, Passage } from './paged-reading';
 
 interface PassageViewProps {

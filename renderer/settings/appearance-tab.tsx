@@ -1,9 +1,9 @@
 import './rows.css';
 import { useEffect, useState } from 'react';
 import { Books } from '#icon/Books';
+import { SwitchToggle } from '../controls/fields/switches';
+import { ThemeChoices } from '../controls/fields/theme-choices';
 import { PathToken } from '../controls/path-token';
-import { SwitchToggle } from '../controls/switches';
-import { ThemeChoices } from '../controls/theme-choices';
 import { api, hasBackEnd } from '../state/bridge';
 import { useSettingsStore } from '../state/settings-store';
 import { useWorkspaceStore } from '../state/workspace-store';

@@ -1,4 +1,4 @@
-import { FlatSelect } from '../controls/flat-select';
+import { FlatSelect } from '../controls/fields/flat-select';
 
 interface BookChoiceProps {
   /** What is switched on or off for the book. */

@@ -2,10 +2,10 @@ import './rows.css';
 import { type ReactNode, useId } from 'react';
 import { Minus } from '#icon/Minus';
 import { Plus } from '#icon/Plus';
-import { Choice, ChoiceGroup } from '../controls/choice';
+import { Choice, ChoiceGroup } from '../controls/fields/choices';
+import { Slider } from '../controls/fields/slider';
+import { SwitchToggle } from '../controls/fields/switches';
 import { IconButton } from '../controls/icon-button';
-import { Slider } from '../controls/slider';
-import { SwitchToggle } from '../controls/switches';
 import {
   EDITOR_COMFORT_PRESETS,
   EDITOR_FONT_PRESETS,

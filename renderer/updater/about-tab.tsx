@@ -5,7 +5,7 @@ import { WarningCircle } from '#icon/WarningCircle';
 import { APP_NAME, APP_VERSION_FALLBACK } from '#shared/app';
 import type { AppSettingsPatch, UpdateChannelMode } from '#shared/records/settings';
 import type { UpdaterState } from '#shared/records/updater';
-import { FlatSelect } from '../controls/flat-select';
+import { FlatSelect } from '../controls/fields/flat-select';
 import { api } from '../state/bridge';
 import { useUpdaterStore } from '../state/updater-store';
 import { useWorkspaceStore } from '../state/workspace-store';

@@ -2,9 +2,9 @@ import './manuscript-permission.css';
 import { useState } from 'react';
 import { PencilSimpleLine } from '#icon/PencilSimpleLine';
 import { Warning } from '#icon/Warning';
-import { ModalShell } from '../../controls/modal-shell';
-import { useOneChoice } from '../../controls/one-choice';
-import { MinimalCheck } from '../../controls/switches';
+import { ModalShell } from '../../controls/dialogs/modal-shell';
+import { useOneChoice } from '../../controls/dialogs/one-choice';
+import { MinimalCheck } from '../../controls/fields/switches';
 
 interface ManuscriptPermissionModalProps {
   bookTitle: string;

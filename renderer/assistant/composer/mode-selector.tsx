@@ -4,7 +4,7 @@ import { CaretDown } from '#icon/CaretDown';
 import { Check } from '#icon/Check';
 import { SlidersHorizontal } from '#icon/SlidersHorizontal';
 import type { ModeSpec } from '#shared/records/assistant';
-import { useOpenedPanel } from '../../controls/opened-panel';
+import { useOpenedPanel } from '../../controls/menus/opened-panel';
 import { useAssistantStore } from '../../state/assistant-store';
 import { useSettingsStore } from '../../state/settings-store';
 import { AssistantModeIconGlyph } from '../mode-icons';

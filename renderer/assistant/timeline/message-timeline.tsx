@@ -2,7 +2,7 @@ import './timeline.css';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { ArrowDown } from '#icon/ArrowDown';
 import type { BookRuntimeState } from '#shared/records/assistant';
-import { useCopied } from '../../controls/copied';
+import { useCopied } from '../../controls/clipboard';
 import { PermissionPromptCard } from '../cards/permission-prompt-card';
 import { liveReply, useMessageKeys } from './live-reply';
 import { Message } from './message';

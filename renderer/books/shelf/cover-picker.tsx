@@ -1,4 +1,4 @@
-import { ModalShell } from '../../controls/modal-shell';
+import { ModalShell } from '../../controls/dialogs/modal-shell';
 import type { useCoverChanges } from './cover-changes';
 import type { CoverPreset } from './cover-presets';
 import { PosterGrid } from './poster-grid';

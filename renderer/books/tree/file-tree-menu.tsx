@@ -8,7 +8,7 @@ import { PencilSimple } from '#icon/PencilSimple';
 import { SidebarSimple } from '#icon/SidebarSimple';
 import { Trash } from '#icon/Trash';
 import type { WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
-import { type MenuEntry, PopupMenu } from '../../controls/popup-menu';
+import { type MenuEntry, PopupMenu } from '../../controls/menus/popup-menu';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 import { askForBook } from '../../workbench/dialogs/ask-for-book';
 import { createCardFromFileNode, normalizeChapters } from './tree-actions';

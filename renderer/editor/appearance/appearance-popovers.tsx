@@ -1,9 +1,9 @@
 import './appearance-popovers.css';
 import './ruled-paper.css';
 import { useRef, useState } from 'react';
-import { useDismissal } from '../../controls/dismissal';
-import { Floating } from '../../controls/floating';
-import { selectMenus, useTabOrder } from '../../controls/opened-panel';
+import { useDismissal } from '../../controls/menus/dismissal';
+import { Floating } from '../../controls/menus/floating';
+import { selectMenus, useTabOrder } from '../../controls/menus/opened-panel';
 import { computePopoverGeometry } from '../floating-places';
 import { BackgroundPanel } from './background-panel';
 import { FontPanel, type FontPanelProps } from './font-panel';

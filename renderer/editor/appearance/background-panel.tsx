@@ -1,5 +1,5 @@
-import { Choice, ChoiceGroup } from '../../controls/choice';
-import { ThemeChoices } from '../../controls/theme-choices';
+import { Choice, ChoiceGroup } from '../../controls/fields/choices';
+import { ThemeChoices } from '../../controls/fields/theme-choices';
 import { type EditorGridLines, useEditorPrefsStore } from '../../state/editor-prefs';
 
 const GRID_LINE_OPTIONS: readonly { mode: EditorGridLines; label: string }[] = [

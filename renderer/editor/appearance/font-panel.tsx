@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { TextB } from '#icon/TextB';
-import { FlatSelect } from '../../controls/flat-select';
+import { FlatSelect } from '../../controls/fields/flat-select';
+import { Slider } from '../../controls/fields/slider';
+import { MinimalCheck } from '../../controls/fields/switches';
 import { IconButton } from '../../controls/icon-button';
-import { Slider } from '../../controls/slider';
-import { MinimalCheck } from '../../controls/switches';
 import { EDITOR_FONT_PRESETS, type EditorFontPreset, useEditorPrefsStore } from '../../state/editor-prefs';
 
 export interface FontPanelProps {

@@ -4,7 +4,7 @@ import { CaretDown } from '#icon/CaretDown';
 import { CaretRight } from '#icon/CaretRight';
 import { Check } from '#icon/Check';
 import { Plus } from '#icon/Plus';
-import { SearchField } from '../../controls/search-field';
+import { SearchField } from '../../controls/fields/search-field';
 import { api } from '../../state/bridge';
 import { type ExpansionKbCard, MAX_KB_CARDS } from './generation';
 

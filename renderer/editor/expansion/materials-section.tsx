@@ -3,8 +3,8 @@ import { Check } from '#icon/Check';
 import { Plus } from '#icon/Plus';
 import { type ExpansionMaterial, KIND_LABEL } from '#shared/records/expansion';
 import type { WorkspaceBook } from '#shared/records/workspace';
-import { SearchField } from '../../controls/search-field';
-import { MinimalCheck } from '../../controls/switches';
+import { SearchField } from '../../controls/fields/search-field';
+import { MinimalCheck } from '../../controls/fields/switches';
 import { api } from '../../state/bridge';
 
 const MATCHED_BY_LABEL: Readonly<Record<ExpansionMaterial['matchedBy'], string>> = {

@@ -1,8 +1,8 @@
 import { GearSix } from '#icon/GearSix';
 import { type ExpansionLength, type ExpansionSyntax, MAX_STYLE_PROMPT_CHARS } from '#shared/records/settings';
 import { ChannelTargetControls } from '../../channels/channel-target-controls';
-import { ChoiceRow } from '../../controls/choice-row';
-import { SwitchToggle } from '../../controls/switches';
+import { ChoiceRow } from '../../controls/fields/choices';
+import { SwitchToggle } from '../../controls/fields/switches';
 import { useEditorPrefsStore } from '../../state/editor-prefs';
 import type { EditorPane } from '../feature-plugin';
 import { openSettings } from './open-settings';

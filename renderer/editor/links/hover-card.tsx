@@ -1,8 +1,8 @@
 import './links.css';
 import { useEffect, useRef, useState } from 'react';
 import type { BookNote, NoteKind } from '#shared/records/book';
-import { useDismissal } from '../../controls/dismissal';
-import { Floating } from '../../controls/floating';
+import { useDismissal } from '../../controls/menus/dismissal';
+import { Floating } from '../../controls/menus/floating';
 import type { AnchorRect } from '../feature-plugin';
 import { computeCardPosition } from '../floating-places';
 import type { OpenNote } from './note-clicks';

@@ -3,9 +3,9 @@ import { selectAll } from '@codemirror/commands';
 import type { EditorView } from '@codemirror/view';
 import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { SelectionAll } from '#icon/SelectionAll';
-import { useDismissal } from '../../controls/dismissal';
-import { Floating, type Place, type Size } from '../../controls/floating';
-import { moveInMenu } from '../../controls/menu-keys';
+import { moveInMenu } from '../../controls/arrow-keys';
+import { useDismissal } from '../../controls/menus/dismissal';
+import { Floating, type Place, type Size } from '../../controls/menus/floating';
 import { formatShortcut } from '../../controls/shortcut';
 import { applyHeadingLevelInView, getSelectionHeadingLevel, type HeadingLevel } from '../extensions/heading-levels';
 

@@ -7,10 +7,10 @@ import { Trash } from '#icon/Trash';
 import { WarningCircle } from '#icon/WarningCircle';
 import type { ListedApiConnection } from '#shared/records/models';
 import type { ApiProtocol } from '#shared/records/settings';
-import { FlatSelect } from '../../controls/flat-select';
+import { FlatSelect } from '../../controls/fields/flat-select';
+import { SearchField } from '../../controls/fields/search-field';
+import { MinimalCheck } from '../../controls/fields/switches';
 import { IconButton } from '../../controls/icon-button';
-import { SearchField } from '../../controls/search-field';
-import { MinimalCheck } from '../../controls/switches';
 import { useSettingsStore } from '../../state/settings-store';
 import { showForm } from '../show-form';
 import {

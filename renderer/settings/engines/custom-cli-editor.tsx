@@ -1,6 +1,6 @@
 import { type FormEvent, type ReactNode, useState } from 'react';
 import type { CliProtocol, CustomCliConfig } from '#shared/records/settings';
-import { FlatSelect } from '../../controls/flat-select';
+import { FlatSelect } from '../../controls/fields/flat-select';
 import { formatArgTokens, parseEnvLines, splitArgTokens } from '../arg-tokens';
 import { showForm } from '../show-form';
 

@@ -16,8 +16,8 @@ import {
 } from '#shared/records/settings';
 import { getChannelSafetyBadge } from '../../channels/channel-safety';
 import { ChannelTargetControls } from '../../channels/channel-target-controls';
+import { SwitchToggle } from '../../controls/fields/switches';
 import { IconButton } from '../../controls/icon-button';
-import { SwitchToggle } from '../../controls/switches';
 import { useSettingsStore } from '../../state/settings-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { Unread } from '../unread';

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { KbRootType } from '#shared/records/connectors';
 import { DropZoneBox } from '../../controls/drop-zone';
-import { FlatSelect } from '../../controls/flat-select';
+import { FlatSelect } from '../../controls/fields/flat-select';
 import { showForm } from '../show-form';
 import type { LocalDraft, ServiceDraft } from './connector-drafts';
 import { DefaultSwitch } from './source-parts';

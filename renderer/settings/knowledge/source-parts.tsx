@@ -1,7 +1,6 @@
 import type { BookEnablement } from '#shared/records/knowledge';
-import { ErrorNote } from '../../controls/error-note';
-import { SuccessNote } from '../../controls/success-note';
-import { SwitchToggle } from '../../controls/switches';
+import { SwitchToggle } from '../../controls/fields/switches';
+import { ErrorNote, SuccessNote } from '../../controls/notes';
 import { BookChoice } from '../book-choice';
 import type { Overview } from './overview';
 

@@ -3,10 +3,10 @@ import { type FormEvent, useId, useRef, useState } from 'react';
 import { FilePlus } from '#icon/FilePlus';
 import { FolderOpen } from '#icon/FolderOpen';
 import type { WorkspaceBook, WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
-import { ChoiceRow } from '../../controls/choice-row';
-import { FieldError } from '../../controls/error-note';
-import { FormActions } from '../../controls/form-actions';
-import { ModalShell } from '../../controls/modal-shell';
+import { FormActions } from '../../controls/dialogs/form-actions';
+import { ModalShell } from '../../controls/dialogs/modal-shell';
+import { ChoiceRow } from '../../controls/fields/choices';
+import { FieldError } from '../../controls/notes';
 import {
   DOC_CREATE_CATEGORIES,
   type DocCategoryId,

@@ -2,7 +2,7 @@ import './entity-doc-modal.css';
 import { FileText } from '#icon/FileText';
 import { SidebarSimple } from '#icon/SidebarSimple';
 import { documentTitle, stripDocExtension } from '#shared/document-file';
-import { ModalShell } from '../../controls/modal-shell';
+import { ModalShell } from '../../controls/dialogs/modal-shell';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { SideDocument } from '../right-dock/side-document';
 

@@ -1,7 +1,7 @@
 import { type FormEvent, useMemo, useState } from 'react';
 import { Warning } from '#icon/Warning';
-import { FormActions } from '../../controls/form-actions';
-import { ModalShell } from '../../controls/modal-shell';
+import { FormActions } from '../../controls/dialogs/form-actions';
+import { ModalShell } from '../../controls/dialogs/modal-shell';
 import { type PromptDialogRequest, useWorkspaceStore } from '../../state/workspace-store';
 
 const PROMPT_FORM_ID = 'qv-workspace-prompt-form';

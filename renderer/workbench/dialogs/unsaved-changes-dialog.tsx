@@ -1,8 +1,8 @@
 import { FloppyDisk } from '#icon/FloppyDisk';
 import { Warning } from '#icon/Warning';
-import { ErrorNote } from '../../controls/error-note';
-import { ModalShell } from '../../controls/modal-shell';
-import { useOneChoice } from '../../controls/one-choice';
+import { ModalShell } from '../../controls/dialogs/modal-shell';
+import { useOneChoice } from '../../controls/dialogs/one-choice';
+import { ErrorNote } from '../../controls/notes';
 import { type UnsavedFile, useWorkspaceStore } from '../../state/workspace-store';
 import { DocumentList } from './document-list';
 

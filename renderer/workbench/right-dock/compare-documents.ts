@@ -1,7 +1,7 @@
 import { AGENTS_FILENAME, MANUSCRIPT_DIR_NAME, OUTLINE_DIR_NAME } from '#shared/book-folder';
 import { stripDocExtension } from '#shared/document-file';
 import type { WorkspaceBook, WorkspaceSnapshot, WorkspaceTreeFile } from '#shared/records/workspace';
-import type { FlatSelectGroup, FlatSelectOption } from '../../controls/flat-select';
+import type { FlatSelectGroup, FlatSelectOption } from '../../controls/fields/flat-select';
 import { toBookRelPath } from '../../state/workspace-path';
 import { bookDocuments } from '../../state/workspace-store';
 

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
-import { followDrag } from '../../controls/drag';
 import { shouldCollapseSidebarOnDrag } from '../../state/layout-budget';
+import { followDrag } from '../drag';
 
 interface SidebarResize {
   side: 'left' | 'right';

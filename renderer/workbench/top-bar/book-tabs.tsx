@@ -2,8 +2,8 @@ import { useEffect, useId, useRef } from 'react';
 import { Book } from '#icon/Book';
 import { BookOpen } from '#icon/BookOpen';
 import { X } from '#icon/X';
+import { moveThrough } from '../../controls/arrow-keys';
 import { IconButton } from '../../controls/icon-button';
-import { moveThrough } from '../../controls/menu-keys';
 import { samePathHere } from '../../state/workspace-path';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { Palette } from '#icon/Palette';
 import { IconButton } from '../../controls/icon-button';
-import { PopupMenu } from '../../controls/popup-menu';
+import { PopupMenu } from '../../controls/menus/popup-menu';
 import { getThemeCardSpec, THEME_CATALOG } from '../../state/themes';
 import { useWorkspaceStore } from '../../state/workspace-store';
 

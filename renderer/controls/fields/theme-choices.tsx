@@ -1,7 +1,7 @@
 import { Check } from '#icon/Check';
-import { THEME_CATALOG } from '../state/themes';
-import { useWorkspaceStore } from '../state/workspace-store';
-import { Choice, ChoiceGroup } from './choice';
+import { THEME_CATALOG } from '../../state/themes';
+import { useWorkspaceStore } from '../../state/workspace-store';
+import { Choice, ChoiceGroup } from './choices';
 
 /** Chooses the theme of all windows. */
 export function ThemeChoices({ label, className = '' }: { label: string; className?: string }) {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { computeMenuGeometry, placeByButton } from './menu-geometry';
+import { computeMenuGeometry, placeByButton } from './geometry';
 
 const viewport = { width: 1000, height: 600 };
 

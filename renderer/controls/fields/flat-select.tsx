@@ -2,8 +2,8 @@ import { type KeyboardEvent, memo, useEffect, useId, useLayoutEffect, useRef, us
 import { createPortal } from 'react-dom';
 import { CaretUpDown } from '#icon/CaretUpDown';
 import { Check } from '#icon/Check';
-import { useDismissal } from './dismissal';
-import { computeMenuGeometry, type MenuGeometry } from './menu-geometry';
+import { useDismissal } from '../menus/dismissal';
+import { computeMenuGeometry, type MenuGeometry } from '../menus/geometry';
 
 export interface FlatSelectOption {
   value: string;

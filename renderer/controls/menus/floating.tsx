@@ -1,4 +1,3 @@
-import './floating.css';
 import { type ComponentProps, type RefObject, useLayoutEffect } from 'react';
 import { createPortal } from 'react-dom';
 

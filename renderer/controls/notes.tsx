@@ -1,4 +1,5 @@
 import type { ReactNode, Ref } from 'react';
+import { CheckCircle } from '#icon/CheckCircle';
 import { WarningCircle } from '#icon/WarningCircle';
 
 interface ErrorNoteProps {
@@ -19,6 +20,15 @@ export const ErrorNote = ({ children: message, onReread, ref }: ErrorNoteProps) 
           重试
         </button>
       )}
+    </p>
+  );
+
+/** Says that something is done. Renders nothing without a message. */
+export const SuccessNote = ({ children: message }: { children: ReactNode }) =>
+  message && (
+    <p className="banner is-success" role="status">
+      <CheckCircle className="icon" />
+      <span>{message}</span>
     </p>
   );
 

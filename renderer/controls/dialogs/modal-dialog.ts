@@ -1,5 +1,5 @@
 import { type MouseEvent, type SyntheticEvent, useLayoutEffect, useRef } from 'react';
-import { focusWhenEnabled } from './kept-focus';
+import { focusWhenEnabled } from '../kept-focus';
 
 const FIRST_CONTROL = ['input', 'select', 'textarea', 'button'].map((name) => `${name}:enabled`).join(',');
 

@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from 'react';
 import { X } from '#icon/X';
-import { IconButton } from './icon-button';
+import { IconButton } from '../icon-button';
 import { useModalDialog } from './modal-dialog';
 
 interface ModalShellProps {

@@ -1,8 +1,8 @@
 import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { Check } from '#icon/Check';
+import { firstMenuItem, moveInMenu } from '../arrow-keys';
 import { useDismissal } from './dismissal';
-import { firstMenuItem, moveInMenu } from './menu-keys';
 
 export interface MenuEntry {
   label: string;

@@ -2,8 +2,8 @@
 import { act, useRef } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
+import { useModalDialog } from '../dialogs/modal-dialog';
 import { useDismissal } from './dismissal';
-import { useModalDialog } from './modal-dialog';
 
 const closeList = vi.fn();
 
