@@ -1,5 +1,5 @@
-import { WarningCircle } from '#icon/WarningCircle';
 import { Loading } from '../controls/loading';
+import { ErrorNote } from '../controls/notes';
 import { useSettingsStore } from '../state/settings-store';
 
 interface UnreadProps {
@@ -14,20 +14,8 @@ export function Unread({ list, name, bookKey }: UnreadProps) {
   const reason = useSettingsStore((state) => state.loadErrors[list]);
   if (reason === undefined) return <Loading>正在读取{name}…</Loading>;
   return (
-    reason && (
-      <p className="banner is-error" role="alert">
-        <WarningCircle className="icon" />
-        <span>
-          未能读取{name}：{reason}
-        </span>
-        <button
-          type="button"
-          className="button is-small"
-          onClick={() => void useSettingsStore.getState().loadAll(bookKey)}
-        >
-          重试
-        </button>
-      </p>
-    )
+    <ErrorNote onReread={() => void useSettingsStore.getState().loadAll(bookKey)}>
+      {reason && `未能读取${name}：${reason}`}
+    </ErrorNote>
   );
 }

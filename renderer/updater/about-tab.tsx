@@ -1,11 +1,10 @@
 import './about-tab.css';
 import { type KeyboardEvent, useEffect, useState } from 'react';
-import { CheckCircle } from '#icon/CheckCircle';
-import { WarningCircle } from '#icon/WarningCircle';
 import { APP_NAME, APP_VERSION_FALLBACK } from '#shared/app';
 import type { AppSettingsPatch, UpdateChannelMode } from '#shared/records/settings';
 import type { UpdaterState } from '#shared/records/updater';
 import { FlatSelect } from '../controls/fields/flat-select';
+import { type Outcome, OutcomeNote } from '../controls/notes';
 import { api } from '../state/bridge';
 import { useUpdaterStore } from '../state/updater-store';
 import { useWorkspaceStore } from '../state/workspace-store';
@@ -102,8 +101,6 @@ function formatPlatformLabel(platform?: string, arch?: string): string {
   return arch ? `${system} (${arch})` : system;
 }
 
-type Feedback = { ok: boolean; text: string };
-
 function UpdateSources({ channelMode }: { channelMode: UpdateChannelMode }) {
   const savedFolder = useWorkspaceStore(({ settings }) => settings?.customUpdateBaseUrl ?? '');
   const savedMirror = useWorkspaceStore(({ settings }) => settings?.customMirrorPrefix ?? '');
@@ -112,7 +109,7 @@ function UpdateSources({ channelMode }: { channelMode: UpdateChannelMode }) {
   const [mirror, setMirror] = useState(savedMirror);
   const [isOpen, setOpen] = useState(isSpecial);
   const [isSaving, setSaving] = useState(false);
-  const [feedback, setFeedback] = useState<Feedback | null>(null);
+  const [feedback, setFeedback] = useState<Outcome | null>(null);
 
   useEffect(() => {
     setFolder(savedFolder);
@@ -214,12 +211,7 @@ function UpdateSources({ channelMode }: { channelMode: UpdateChannelMode }) {
           </>
         )}
       </div>
-      {feedback && (
-        <p className={`banner ${feedback.ok ? 'is-success' : 'is-error'}`} role={feedback.ok ? 'status' : 'alert'}>
-          {feedback.ok ? <CheckCircle className="icon" /> : <WarningCircle className="icon" />}
-          <span>{feedback.text}</span>
-        </p>
-      )}
+      <OutcomeNote of={feedback} />
     </section>
   );
 }

@@ -3,10 +3,10 @@ import { ArrowsClockwise } from '#icon/ArrowsClockwise';
 import { CheckCircle } from '#icon/CheckCircle';
 import { CloudArrowDown } from '#icon/CloudArrowDown';
 import { ShieldWarning } from '#icon/ShieldWarning';
-import { WarningCircle } from '#icon/WarningCircle';
 import type { UpdaterState } from '#shared/records/updater';
 import { AssistantMarkdown } from '../assistant/markdown';
 import { SwitchToggle } from '../controls/fields/switches';
+import { ErrorNote, SuccessNote } from '../controls/notes';
 import { ProgressBar } from '../controls/progress-bar';
 import { useSettingsStore } from '../state/settings-store';
 import { useUpdaterStore } from '../state/updater-store';
@@ -51,18 +51,12 @@ export function UpdateProgressCard() {
         </button>
       </header>
       {status === 'not-available' && (
-        <p className="banner is-success" role="status">
-          <CheckCircle className="icon" />
-          <span>
-            当前已是最新版本（v{state?.currentVersion}）{activeSourceLabel && ` · 来源：${activeSourceLabel}`}。
-          </span>
-        </p>
+        <SuccessNote>
+          当前已是最新版本（v{state?.currentVersion}）{activeSourceLabel && ` · 来源：${activeSourceLabel}`}。
+        </SuccessNote>
       )}
       {(status === 'error' || actionError) && (
-        <p className="banner is-error" role="alert">
-          <WarningCircle className="icon" />
-          <span>{actionError ?? errorMessage ?? '检查更新时出现异常，请稍后重试。'}</span>
-        </p>
+        <ErrorNote>{actionError ?? errorMessage ?? '检查更新时出现异常，请稍后重试。'}</ErrorNote>
       )}
       {state && <Progress state={state} />}
       {releaseNotes && (

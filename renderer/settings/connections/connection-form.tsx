@@ -1,16 +1,15 @@
 import { type FormEvent, type KeyboardEvent, type MouseEvent, memo, useRef, useState } from 'react';
 import { ArrowsClockwise } from '#icon/ArrowsClockwise';
-import { CheckCircle } from '#icon/CheckCircle';
 import { Eye } from '#icon/Eye';
 import { EyeSlash } from '#icon/EyeSlash';
 import { Trash } from '#icon/Trash';
-import { WarningCircle } from '#icon/WarningCircle';
 import type { ListedApiConnection } from '#shared/records/models';
 import type { ApiProtocol } from '#shared/records/settings';
 import { FlatSelect } from '../../controls/fields/flat-select';
 import { SearchField } from '../../controls/fields/search-field';
 import { MinimalCheck } from '../../controls/fields/switches';
 import { IconButton } from '../../controls/icon-button';
+import { type Outcome, OutcomeNote } from '../../controls/notes';
 import { useSettingsStore } from '../../state/settings-store';
 import { showForm } from '../show-form';
 import {
@@ -36,13 +35,11 @@ interface ApiConnectionFormProps {
   onClose(): void;
 }
 
-type Notice = { isError: boolean; text: string } | null;
-
 /** Edits one connection. What was typed stays in the form until it is saved. */
 export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: ApiConnectionFormProps) {
   const [draft, setDraft] = useState(() => draftOf(edited));
   const [keyShown, setKeyShown] = useState(false);
-  const [notice, setNotice] = useState<Notice>(null);
+  const [notice, setNotice] = useState<Outcome | null>(null);
   const [work, setWork] = useState<'testing' | 'saving' | null>(null);
   const isCancelled = useRef(false);
   const { saveApiConnection, testAndSaveApiConnection } = useSettingsStore.getState();
@@ -81,7 +78,7 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
     const request = testAndSaveApiConnection(payload(), () => isCancelled.current || isOutdated());
     const { ok, saved, message } = await during('testing', request);
     if (saved && form.isConnected) onClose();
-    else if (!ok) setNotice({ isError: true, text: message });
+    else if (!ok) setNotice({ ok: false, text: message });
   }
 
   function cancel(): void {
@@ -93,7 +90,7 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
     const { apiKey: _, ...payload } = savePayload(draft, edited?.id);
     if (!(await during('saving', saveApiConnection({ ...payload, clearApiKey: true })))) return;
     setDraft((typed) => ({ ...typed, apiKey: '' }));
-    setNotice({ isError: false, text: '已清除已保存的 API 密钥' });
+    setNotice({ ok: true, text: '已清除已保存的 API 密钥' });
   }
 
   return (
@@ -154,15 +151,7 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
       </div>
       <Models draft={draft} id={edited?.id} onChange={setDraft} onNotice={setNotice} />
       <footer className="form-foot">
-        {notice && (
-          <p
-            className={`banner ${notice.isError ? 'is-error' : 'is-success'}`}
-            role={notice.isError ? 'alert' : 'status'}
-          >
-            {notice.isError ? <WarningCircle className="icon" /> : <CheckCircle className="icon" />}
-            <span>{notice.text}</span>
-          </p>
-        )}
+        <OutcomeNote of={notice} />
         <button type="button" className="button is-quiet" onClick={cancel}>
           取消
         </button>
@@ -193,7 +182,7 @@ interface ModelsProps {
   draft: ConnectionDraft;
   id?: string;
   onChange(change: (draft: ConnectionDraft) => ConnectionDraft): void;
-  onNotice(notice: Notice): void;
+  onNotice(notice: Outcome | null): void;
 }
 
 /** Which of the service's models can be chosen elsewhere, and which one is the default. */
@@ -208,10 +197,10 @@ function Models({ draft, id, onChange, onNotice }: ModelsProps) {
     setFetching(true);
     const answer = await useSettingsStore.getState().fetchApiModels(probePayload(draft, id));
     setFetching(false);
-    if (!answer.ok) return onNotice({ isError: true, text: answer.error });
+    if (!answer.ok) return onNotice({ ok: false, text: answer.error });
     const { models, message } = answer.data;
     onChange((draft) => withFetchedModels(draft, models));
-    onNotice({ isError: false, text: message || `已获取 ${models.length} 个模型` });
+    onNotice({ ok: true, text: message || `已获取 ${models.length} 个模型` });
   }
 
   function add(): void {

@@ -1,29 +1,23 @@
 import { useState } from 'react';
 import { CaretDown } from '#icon/CaretDown';
 import { CaretUp } from '#icon/CaretUp';
-import { CheckCircle } from '#icon/CheckCircle';
 import { Plus } from '#icon/Plus';
 import { Trash } from '#icon/Trash';
-import { WarningCircle } from '#icon/WarningCircle';
 import type { ModeSpec, SaveModePayload } from '#shared/records/assistant';
 import { AssistantModeIconGlyph } from '../../assistant/mode-icons';
+import { type Outcome, OutcomeNote } from '../../controls/notes';
 import { useSettingsStore } from '../../state/settings-store';
 import { Unread } from '../unread';
 import { ModeEditor } from './mode-editor';
 
 const NEW = '__new__';
 
-interface Feedback {
-  ok: boolean;
-  text: string;
-}
-
 /** The creation modes: what the assistant attends to in each, and which skills it may read. */
 export function ModesConfigSection() {
   const modes = useSettingsStore((state) => state.assistantModes);
   const [edited, setEdited] = useState<string | null>(null);
   const [toDelete, setToDelete] = useState<string | null>(null);
-  const [feedback, setFeedback] = useState<Feedback | null>(null);
+  const [feedback, setFeedback] = useState<Outcome | null>(null);
 
   function edit(id: string | null): void {
     setToDelete(null);
@@ -67,12 +61,7 @@ export function ModesConfigSection() {
           新建自定义模式
         </button>
       </header>
-      {feedback && (
-        <p className={`banner ${feedback.ok ? 'is-success' : 'is-error'}`} role={feedback.ok ? 'status' : 'alert'}>
-          {feedback.ok ? <CheckCircle className="icon" /> : <WarningCircle className="icon" />}
-          <span>{feedback.text}</span>
-        </p>
-      )}
+      <OutcomeNote of={feedback} />
       {edited === NEW && <ModeEditor title="新建自定义创作模式" onSave={save} onCancel={() => setEdited(null)} />}
       <Unread list="assistantModes" name="创作模式" />
       <ul className="entries">
