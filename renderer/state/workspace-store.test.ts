@@ -224,6 +224,20 @@ test('a document closed while it loads comes back neither with its late text nor
   expect(getDockApi()?.panels).toEqual([]);
 });
 
+test('who turns to another book while the last tabs come back finds them all next time', async () => {
+  backEnd.workspaces['/b']!['正文/2.md'] = '丙';
+  const openRelPaths = ['正文/1.md', '正文/2.md'];
+  const session = { activeBookId: '.', openRelPaths, activeRelPath: null, viewStates: {}, updatedAt: '' };
+  backEnd.sessions['/b'] = { ...session, workspaceRoot: '/b' };
+  const release = backEnd.hold('file:read');
+  const opening = state().openWorkspace('/b');
+  await vi.waitFor(() => expect(state().openFiles['正文/1.md']?.loading).toBe(true));
+  const leaving = state().openWorkspace('/a');
+  release();
+  await Promise.all([opening, leaving]);
+  expect(backEnd.sessions['/b']).toMatchObject({ openRelPaths });
+});
+
 test('a tab can still be closed when its workspace was opened once more', async () => {
   const close = vi.fn();
   state().registerTabCloseHandler('正文/1.md', close);

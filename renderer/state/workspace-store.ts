@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 import { lastTheme } from './page-theme';
-import { clearPendingDockOpens, registerWorkspaceTabOpener } from './tab-bridge';
+import { registerWorkspaceTabOpener } from './tab-bridge';
 import { createBookTabActions, createBookTabTransitions } from './workspace/book-tabs';
 import { createBufferActions, saveUntilClean } from './workspace/buffers';
 import { createEntryActions } from './workspace/entries';
@@ -103,8 +103,4 @@ registerWorkspaceTabOpener({
   },
   prepare: (relPath) => useWorkspaceStore.getState().openFile(relPath),
   isWanted: (relPath) => relPath in useWorkspaceStore.getState().openFiles,
-});
-
-useWorkspaceStore.subscribe((state, previous) => {
-  if (state.snapshot?.workspaceRoot !== previous.snapshot?.workspaceRoot) clearPendingDockOpens();
 });

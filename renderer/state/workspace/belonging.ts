@@ -2,6 +2,7 @@
  * Answers of the back end may come late. Before you wait for one, call `sameWorkspace` or `sameBuffer`. After every
  * `await`, the function they return tells whether the answer still belongs to what the window shows.
  */
+import { clearPendingDockOpens } from '../tab-bridge';
 import type { GetState } from './slice';
 
 let workspaceEpoch = 0;
@@ -14,6 +15,7 @@ export const getWorkspaceEpoch = () => workspaceEpoch;
 export function bumpWorkspaceEpoch(): void {
   workspaceEpoch += 1;
   generations.clear();
+  clearPendingDockOpens();
   for (const forget of onNewEpoch) forget();
 }
 

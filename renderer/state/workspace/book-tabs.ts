@@ -1,5 +1,5 @@
 import type { BookshelfEntry } from '#shared/records/bookshelf';
-import { clearPendingDockOpens, openWorkspaceTab } from '../tab-bridge';
+import { openWorkspaceTab } from '../tab-bridge';
 import { samePathHere } from '../workspace-path';
 import type { GetState, SetState } from './slice';
 import type { WorkspaceTransitions } from './transitions';
@@ -24,7 +24,6 @@ export function createBookTabTransitions(
   workspace: WorkspaceTransitions,
 ): BookTabTransitions {
   async function open(tab: Partial<BookTab> & { bookRoot: string }, action: UnsavedAction): Promise<boolean> {
-    clearPendingDockOpens();
     await workspace.openWorkspace(tab.bookRoot, (files) => get().openUnsavedPromptForAction(action, files));
     if (!isOpenBook(get, tab.bookRoot)) return false;
     await showBook(set, get, tab);
