@@ -11,8 +11,8 @@ import type { WorkspaceBook } from '#shared/records/workspace';
 import { IconButton } from '../controls/icon-button';
 import { ErrorNote } from '../controls/notes';
 import { SegmentedTabs } from '../controls/segmented-tabs';
+import { openWorkspaceTab } from '../state/dock-tabs';
 import { useForeshadowStore } from '../state/foreshadow-store';
-import { openWorkspaceTab } from '../state/tab-bridge';
 import { toBookRelPath, toWorkspaceRelPath } from '../state/workspace-path';
 import { activeBook, resolveBookIdForRelPath, useWorkspaceStore } from '../state/workspace-store';
 

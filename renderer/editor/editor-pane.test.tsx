@@ -5,7 +5,7 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FakeBackEnd } from '../../tests/workspace-back-end';
-import { setDockApi } from '../state/tab-bridge';
+import { setDockApi } from '../state/dock-tabs';
 import { useWorkspaceStore } from '../state/workspace-store';
 import { NovelEditorPane, type NovelEditorPaneProps, type StandaloneBuffer } from './editor-pane';
 

@@ -26,7 +26,7 @@ test.each(Array.from({ length: Number(SEEDS) }, (_, i) => Number(SEED) + i))(
     vi.stubGlobal('window', { addEventListener() {}, removeEventListener() {} });
     const writer = new Writer(dice(day), {
       ...(await import('./workspace-store')),
-      ...(await import('./tab-bridge')),
+      ...(await import('./dock-tabs')),
       ...(await import('../editor/drafts-and-autosave')),
       ...(await import('../workbench/close-check')),
       ...(await import('../workbench/popout/popout-document')),
@@ -42,7 +42,7 @@ test.each(Array.from({ length: Number(SEEDS) }, (_, i) => Number(SEED) + i))(
 );
 
 type Modules = typeof import('./workspace-store') &
-  typeof import('./tab-bridge') &
+  typeof import('./dock-tabs') &
   typeof import('../editor/drafts-and-autosave') &
   typeof import('../workbench/close-check') &
   typeof import('../workbench/popout/popout-document');

@@ -14,7 +14,7 @@ beforeEach(async () => {
     '/b': { '正文/1.md': '乙' },
   });
   store = (await import('./workspace-store')).useWorkspaceStore;
-  const { setDockApi } = await import('./tab-bridge');
+  const { setDockApi } = await import('./dock-tabs');
   setDockApi(fakeDock());
   await state().openWorkspace('/a');
   await state().openFile('正文/1.md');
@@ -214,7 +214,7 @@ test('a conflict keeps the text, the prompt and the reason until the text is giv
 });
 
 test('a document closed while it loads comes back neither with its late text nor with an empty tab', async () => {
-  const { openWorkspaceTab, getDockApi } = await import('./tab-bridge');
+  const { openWorkspaceTab, getDockApi } = await import('./dock-tabs');
   const release = backEnd.hold('file:read');
   const opening = openWorkspaceTab('正文/2.md');
   state().closeFileBuffer('正文/2.md');

@@ -1,6 +1,6 @@
 import { create } from 'zustand';
+import { registerWorkspaceTabOpener } from './dock-tabs';
 import { lastTheme } from './page-theme';
-import { registerWorkspaceTabOpener } from './tab-bridge';
 import { createBookTabActions, createBookTabTransitions } from './workspace/book-tabs';
 import { createBufferActions, saveUntilClean } from './workspace/buffers';
 import { createEntryActions } from './workspace/entries';

@@ -4,7 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { allSettled } from '../../tests/held-bridge';
 import { FakeBackEnd } from '../../tests/workspace-back-end';
-import { openWorkspaceTab } from '../state/tab-bridge';
+import { openWorkspaceTab } from '../state/dock-tabs';
 import { useWorkspaceStore } from '../state/workspace-store';
 import { WorkbenchShell } from './workbench-shell';
 

@@ -4,7 +4,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { allSettled } from '../../tests/held-bridge';
 import { FakeBackEnd } from '../../tests/workspace-back-end';
-import { setDockApi } from '../state/tab-bridge';
+import { setDockApi } from '../state/dock-tabs';
 import { useWorkspaceStore } from '../state/workspace-store';
 import { useWorkbenchSessionPersistence } from './session-persistence';
 import { useWorkbenchIpcSubscriptions } from './window-events';

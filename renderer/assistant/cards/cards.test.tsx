@@ -6,7 +6,7 @@ import type { BookRuntimeState, PermissionOption, ToolStep } from '#shared/recor
 import type { WorkspaceSnapshot } from '#shared/records/workspace';
 import type { DiffLine } from '#shared/text/line-diff';
 import { useAssistantStore } from '../../state/assistant-store';
-import * as tabs from '../../state/tab-bridge';
+import * as tabs from '../../state/dock-tabs';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { FileChangeDiffCard } from './file-change-diff-card';
 import { buildInlineDiffRows } from './inline-diff';

@@ -9,7 +9,7 @@ import { DiffLines } from '../../controls/diff-lines';
 import { IconButton } from '../../controls/icon-button';
 import { useAssistantStore } from '../../state/assistant-store';
 import { newestOnly } from '../../state/bridge';
-import { openWorkspaceTab } from '../../state/tab-bridge';
+import { openWorkspaceTab } from '../../state/dock-tabs';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { buildInlineDiffRows } from './inline-diff';
 

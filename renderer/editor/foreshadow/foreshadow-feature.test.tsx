@@ -5,8 +5,8 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ForeshadowItem } from '#shared/records/foreshadow';
 import { FakeBackEnd } from '../../../tests/workspace-back-end';
+import { setDockApi } from '../../state/dock-tabs';
 import { useForeshadowStore } from '../../state/foreshadow-store';
-import { setDockApi } from '../../state/tab-bridge';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { NovelEditorPane } from '../editor-pane';
 

@@ -2,7 +2,7 @@
  * Answers of the back end may come late. Before you wait for one, call `sameWorkspace` or `sameBuffer`. After every
  * `await`, the function they return tells whether the answer still belongs to what the window shows.
  */
-import { clearPendingDockOpens } from '../tab-bridge';
+import { dropWaitingTabs } from '../dock-tabs';
 import type { GetState } from './slice';
 
 let workspaceEpoch = 0;
@@ -15,7 +15,7 @@ export const getWorkspaceEpoch = () => workspaceEpoch;
 export function bumpWorkspaceEpoch(): void {
   workspaceEpoch += 1;
   generations.clear();
-  clearPendingDockOpens();
+  dropWaitingTabs();
   for (const forget of onNewEpoch) forget();
 }
 

@@ -1,5 +1,5 @@
 import type { BookshelfEntry } from '#shared/records/bookshelf';
-import { openWorkspaceTab } from '../tab-bridge';
+import { openWorkspaceTab } from '../dock-tabs';
 import { samePathHere } from '../workspace-path';
 import type { GetState, SetState } from './slice';
 import type { WorkspaceTransitions } from './transitions';

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
 import { allSettled } from '../../../tests/held-bridge';
 import { FakeBackEnd } from '../../../tests/workspace-back-end';
-import { setDockApi } from '../../state/tab-bridge';
+import { setDockApi } from '../../state/dock-tabs';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { findExistingNamesInDir, targetFolder } from './create-document-modal';
 import './draft-recovery-modal';

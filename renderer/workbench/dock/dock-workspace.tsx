@@ -7,7 +7,7 @@ import { Chalkboard } from '#icon/Chalkboard';
 import { documentTitle, isCanvas } from '#shared/document-file';
 import { load } from '../../controls/load';
 import { Loading } from '../../controls/loading';
-import { ENTITY_GRAPH_PANEL_ID, panelPath, setDockApi } from '../../state/tab-bridge';
+import { ENTITY_GRAPH_PANEL_ID, panelPath, setDockApi } from '../../state/dock-tabs';
 import { getWorkspaceEpoch, useWorkspaceStore } from '../../state/workspace-store';
 import { NovelEditorPane } from '../slots';
 import { DockTabKeys, WorkspaceTabHeader } from './dock-tab';

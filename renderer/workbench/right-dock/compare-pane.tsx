@@ -10,7 +10,7 @@ import type { WorkspaceTreeFile } from '#shared/records/workspace';
 import { FlatSelect } from '../../controls/fields/flat-select';
 import { SearchField } from '../../controls/fields/search-field';
 import { IconButton } from '../../controls/icon-button';
-import { openWorkspaceTab } from '../../state/tab-bridge';
+import { openWorkspaceTab } from '../../state/dock-tabs';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 import { getBookMarkdownNodes, groupCompareFiles } from './compare-documents';
 import { SideDocument } from './side-document';
