@@ -4,7 +4,7 @@ import { Books } from '#icon/Books';
 import { SwitchToggle } from '../controls/fields/switches';
 import { ThemeChoices } from '../controls/fields/theme-choices';
 import { PathToken } from '../controls/path-token';
-import { api, hasBackEnd } from '../state/bridge';
+import { api } from '../state/bridge';
 import { useSettingsStore } from '../state/settings-store';
 import { useWorkspaceStore } from '../state/workspace-store';
 
@@ -67,7 +67,7 @@ function PrimaryVault() {
   }, []);
 
   async function handleChangePrimaryVault(): Promise<void> {
-    if (!hasBackEnd() || isPicking) return;
+    if (isPicking) return;
     setPicking(true);
     try {
       const answer = await api.bookshelf.setPrimaryVault();

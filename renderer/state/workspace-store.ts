@@ -26,7 +26,6 @@ export { areTextsInView } from './workspace/ui';
 export { promptIfUnsaved, unsavedPrompt } from './workspace/unsaved';
 
 const INITIAL: WorkspaceFields = {
-  initialized: false,
   viewMode: 'home',
   rightRailTab: 'assistant',
   dockedDocRelPath: null,

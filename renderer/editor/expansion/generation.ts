@@ -7,7 +7,7 @@ import { cleanMarkdownForPrompt } from '#shared/text/clean-text';
 import { cutText, keepEnd } from '#shared/text/cut';
 import { CHAPTER_BUDGET, chapterContext, trimRepeatedContext } from '#shared/text/expansion-context';
 import { trimmedText, withoutUndefined } from '#shared/values';
-import { api, hasBackEnd } from '../../state/bridge';
+import { api } from '../../state/bridge';
 import type { ExpansionBracketTarget } from './targets';
 
 export const MAX_EXTRA_INSTRUCTION_CHARS = 200;
@@ -41,9 +41,6 @@ interface GenerationParameters extends ExpansionChoices {
 
 /** Asks for the new text. What the model repeated of the text around it is removed. */
 export async function invokeExpansionGeneration(parameters: GenerationParameters): Promise<IpcResult<string>> {
-  if (!hasBackEnd()) {
-    return { ok: false, code: 'EXPAND_NOT_CONFIGURED', error: '当前不在桌面应用环境，无法调用扩写接口。' };
-  }
   const request = buildGenerateRequest(parameters);
   const answer = await api.expansion.generate(request);
   if (!answer.ok) return answer;

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { KbConnectorOverview } from '#shared/records/connectors';
-import { api, hasBackEnd, newestOnly } from '../../state/bridge';
+import { api, newestOnly } from '../../state/bridge';
 import type { Overview } from './overview';
 
 interface Guide {
@@ -47,7 +47,6 @@ export function useGuides(connectors: Overview<KbConnectorOverview>, bookKey: st
     async toggle(id: string): Promise<void> {
       if (openId === id) return open(null);
       open(id);
-      if (!hasBackEnd()) return;
       const isNewest = newestRead();
       setReading(true);
       const answer = await api.kbConnector.readProfile({ id });

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState } from 'react';
 import type { IpcResult } from '#shared/ipc';
-import { hasBackEnd, newestOnly } from '../../state/bridge';
+import { newestOnly } from '../../state/bridge';
 
 export type Overview<Answer> = ReturnType<typeof useOverview<Answer>>;
 
@@ -21,7 +21,6 @@ export function useOverview<Answer>(
   const show = (overview: Answer) => setShown({ bookKey, overview });
 
   async function load(): Promise<void> {
-    if (!hasBackEnd()) return;
     const isNewest = newestLoad();
     setLoading(true);
     const answer = await request(bookKey);
@@ -42,7 +41,7 @@ export function useOverview<Answer>(
   return {
     overview: shown?.overview,
     /** Until then an empty list means nothing. */
-    isRead: shown !== null || !hasBackEnd(),
+    isRead: shown !== null,
     isLoading,
     status,
     error,
@@ -56,7 +55,6 @@ export function useOverview<Answer>(
     },
     /** Resolves to what was answered. A refusal is shown, and gives undefined. */
     async ask<T>(request: Promise<IpcResult<T>>): Promise<T | undefined> {
-      if (!hasBackEnd()) return undefined;
       const answer = await request;
       if (answer.ok) return answer.data;
       setError(answer.error);

@@ -132,7 +132,6 @@ export interface CreateDocRequest {
 }
 
 export interface WorkspaceFields {
-  initialized: boolean;
   viewMode: 'home' | 'workbench';
   rightRailTab: RightRailTab;
   dockedDocRelPath: string | null;
@@ -182,7 +181,7 @@ export interface WorkspaceFields {
 
 /** Opening, refreshing and closing a workspace; the bookshelf; the active book. */
 export interface WorkspaceActions {
-  init(options?: { attachCurrentWorkspace?: boolean; restoreSession?: boolean }): Promise<void>;
+  init(options?: { attachCurrentWorkspace?: boolean }): Promise<void>;
   loadBookshelfCatalog(): Promise<void>;
   /** Shows the catalog that came as the answer to a change. Older requests that are still running are ignored. */
   applyBookshelfCatalog(catalog: BookshelfCatalog): void;

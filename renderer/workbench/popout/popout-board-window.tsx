@@ -84,7 +84,7 @@ const OPEN_WORK = {
 function useBackEnd(): void {
   useEffect(() => {
     const { init, applyThemeLocal } = useWorkspaceStore.getState();
-    void init({ restoreSession: false, attachCurrentWorkspace: true });
+    void init({ attachCurrentWorkspace: true });
     const subscriptions = [
       useBoardStore.getState().initBoardSubscription(),
       useCardStore.getState().initCardsSubscription(),

@@ -30,7 +30,7 @@ export function usePopoutFileSync(document: PopoutDocument): void {
       },
       saveTheRest: saveHeldBackEdits,
     };
-    void init({ restoreSession: false, attachCurrentWorkspace: true });
+    void init({ attachCurrentWorkspace: true });
     void loadFile();
     const subscriptions = [
       useCardStore.getState().initCardsSubscription(),
