@@ -6,7 +6,8 @@ import ranges from '@fontsource/noto-sans-sc/unicode.json';
  */
 const files = import.meta.glob<string>(
   '../../node_modules/@fontsource/noto-sans-sc/files/noto-sans-sc-[0-9]*-400-normal.woff2',
-  { eager: true, import: 'default', query: '?url' },
+  // The smallest would become part of this script, but the page may take typefaces only from files.
+  { eager: true, import: 'default', query: '?url&no-inline' },
 );
 
 const faces = Object.entries(files).map(([path, url]) => {

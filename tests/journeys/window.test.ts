@@ -35,6 +35,12 @@ test('the page reaches the back end, and nothing else', async () => {
   expect(page.url()).toBe(address);
 });
 
+test('rare letters, as in the pinyin “wǒ”, have the typeface of the others', async () => {
+  const load = () =>
+    document.fonts.load('16px "Noto Sans SC Rare"', 'ǒ').then((faces) => faces.map((face) => face.status));
+  await expect.poll(() => page.evaluate(load)).toEqual(['loaded']);
+});
+
 test('a frame inside the page has no bridge, and is refused when it gets hold of the raw channel', async () => {
   await page.evaluate(() => {
     const frame = document.createElement('iframe');
