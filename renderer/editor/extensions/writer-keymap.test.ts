@@ -20,9 +20,11 @@ class Editor {
     const [first] = specs;
     this.state = ('state' in first! ? (first as Transaction) : this.state.update(...(specs as []))).state;
   };
-  press(key: string) {
+  press(keys: string) {
+    const key = keys.replace('Shift-', '');
+    const command = key === keys ? 'run' : 'shift';
     const bindings = this.state.facet(keymap).flat();
-    bindings.some((binding) => binding.key === key && binding.run?.(this as unknown as EditorView));
+    bindings.some((binding) => binding.key === key && binding[command]?.(this as unknown as EditorView));
     return this;
   }
   type(insert: string, userEvent = 'input.type') {
@@ -52,6 +54,7 @@ test.each([
   ['---\na: b\n---‸', 'Backspace', '---\na: b\n--‸'],
   [`${front}‸正\n文`, 'Alt-ArrowUp', `${front}‸正\n文`],
   ['# ‸题', 'Enter', '\n# ‸题'],
+  ['# ‸题', 'Shift-Enter', '\n# ‸题'],
   ['# 题‸', 'Enter', '# 题\n‸'],
   ['# 标‸题', 'Enter', '# 标\n‸题'],
   ['前\n# ‸题', 'ArrowLeft', '前‸\n# 题'],

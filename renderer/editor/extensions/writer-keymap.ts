@@ -103,7 +103,7 @@ const writerKeys: KeyBinding[] = [
     const handler = deletions.get(run);
     return handler ? [{ key, mac, run: handler, shift: shift && handler }] : [];
   }),
-  { key: 'Enter', run: handleHeadingEnter },
+  { key: 'Enter', run: handleHeadingEnter, shift: handleHeadingEnter },
   { key: 'ArrowLeft', run: handleHeadingArrowLeft, shift: selectOverMarker },
   { key: 'Mod-ArrowLeft', mac: 'Alt-ArrowLeft', run: handleHeadingArrowLeft, shift: selectOverMarker },
   { key: 'ArrowUp', run: handleFrontmatterArrowUp },
