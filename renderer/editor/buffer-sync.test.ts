@@ -4,7 +4,7 @@ import { EditorView } from '@codemirror/view';
 import { describe, expect, test, vi } from 'vitest';
 import type { TextOnDemand } from '../state/workspace-store';
 import { BufferSync } from './buffer-sync';
-import { createEditorCompartments, createNovelEditorState } from './editor-state';
+import { createNovelEditorState } from './editor-state';
 
 function open(content: string) {
   const buffer = { content };
@@ -13,10 +13,10 @@ function open(content: string) {
   });
   const state = createNovelEditorState({
     initialContent: content,
-    compartments: createEditorCompartments(),
     livePreview: true,
     firstLineIndent: true,
     typewriterMode: false,
+    pluginExtensions: [],
     onDocChanged: (update) => sync.edited(update),
   });
   const view = new EditorView({ state, parent: document.body });

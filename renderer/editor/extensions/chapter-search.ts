@@ -1,7 +1,21 @@
-import { getSearchQuery, openSearchPanel, SearchQuery, searchPanelOpen, setSearchQuery } from '@codemirror/search';
-import type { EditorState } from '@codemirror/state';
-import { EditorView, type KeyBinding, ViewPlugin, type ViewUpdate } from '@codemirror/view';
+import {
+  getSearchQuery,
+  openSearchPanel,
+  SearchQuery,
+  searchKeymap,
+  searchPanelOpen,
+  setSearchQuery,
+} from '@codemirror/search';
+import type { EditorState, Extension } from '@codemirror/state';
+import { EditorView, type KeyBinding, keymap, ViewPlugin, type ViewUpdate } from '@codemirror/view';
 import { withoutColorTags } from '#shared/text/color-marks';
+
+/** The search within a chapter, with the keys of word processors, and the number of places that it finds. */
+export const chapterSearch = (): Extension => [
+  // The pane opens the search itself: CodeMirror would do so with Shift and Caps Lock too, which search the book.
+  keymap.of([...replaceKeys, ...searchKeymap.filter(({ key }) => key !== 'Mod-f')]),
+  searchCount,
+];
 
 /** Searches for the selected words. CodeMirror would include the tags between them. */
 export function searchSelection(view: EditorView): void {
@@ -14,7 +28,7 @@ export function searchSelection(view: EditorView): void {
 }
 
 /** Word processors replace by Ctrl+H, and there the Tab key leads from what is searched to what replaces it. */
-export const replaceKeys: KeyBinding[] = [
+const replaceKeys: KeyBinding[] = [
   { win: 'Ctrl-h', linux: 'Ctrl-h', scope: 'editor search-panel', run: openReplace },
   { key: 'Tab', scope: 'search-panel', run: goToReplacement },
 ];
@@ -35,7 +49,7 @@ function goToReplacement({ dom }: EditorView): boolean {
 const PAUSE_MS = 60;
 
 /** Says in CodeMirror's search panel how many places there are, or how many were replaced. */
-export const searchCount = ViewPlugin.define((view) => {
+const searchCount = ViewPlugin.define((view) => {
   const status = Object.assign(document.createElement('span'), { className: 'cm-search-count' });
   status.setAttribute('role', 'status');
   let timer: ReturnType<typeof setTimeout> | undefined;

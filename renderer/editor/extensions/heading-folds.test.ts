@@ -1,13 +1,13 @@
 import { foldEffect, foldedRanges } from '@codemirror/language';
 import { EditorState } from '@codemirror/state';
 import { expect, test } from 'vitest';
-import { headingFoldExtension } from './heading-folds';
+import { headingFolds } from './heading-folds';
 
 const DOC = '# 灯\n风\n# 雨';
 const HEADING_END = 3;
 const SECTION_END = 5;
 const folded = () =>
-  EditorState.create({ doc: DOC, extensions: headingFoldExtension() }).update({
+  EditorState.create({ doc: DOC, extensions: headingFolds() }).update({
     effects: foldEffect.of({ from: HEADING_END, to: SECTION_END }),
   }).state;
 
