@@ -92,7 +92,7 @@ const extensionsFor = (switches: EditorSwitches): Extension => [
   headingFolds(),
   words(),
   returningCaret,
-  switches.firstLineIndent ? firstLineIndent() : [],
+  switches.firstLineIndent ? firstLineIndent : [],
   switches.typewriterMode ? typewriter() : [],
   switches.pluginExtensions,
 ];

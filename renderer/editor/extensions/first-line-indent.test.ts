@@ -1,12 +1,17 @@
+// @vitest-environment happy-dom
+import { EditorView } from '@codemirror/view';
 import { expect, test } from 'vitest';
-import { shouldIndentMarkdownLine } from './first-line-indent';
+import { manuscriptLanguage } from '../manuscript-language';
+import { firstLineIndent } from './first-line-indent';
 
 test('paragraphs are indented, and nothing else', () => {
-  const paragraphs = ['', '“灯油没有了。”', '——海在远处', '-item', '#tag', '1.5 kg', '**粗**', '  续行'];
+  const paragraphs = ['', '“灯油没有了。”', '——海在远处', '-item', '#tag', '1.5 kg', '**粗**', ' 续行'];
   const others = [
     ...['- item', '+ item', '1. item', '12) item', '> quote', '| a | b |', '%% note %%', '<!-- c -->'],
-    ...['***', '- - -', '_ _ _', '---', '```js', ' ~~~', '## 题', '#'],
+    ...['***', '- - -', '_ _ _', '---', '## 题', '#', '\u3000\u3000甲', '```js', '码', '```', ' ~~~'],
   ];
-  expect(paragraphs.filter((line) => !shouldIndentMarkdownLine(line))).toEqual([]);
-  expect(others.filter((line) => shouldIndentMarkdownLine(line))).toEqual([]);
+  const doc = ['---', '名', '---', ...paragraphs, ...others, '码'].join('\n');
+  const view = new EditorView({ doc, extensions: [manuscriptLanguage(), firstLineIndent] });
+  const indented = [...view.contentDOM.querySelectorAll('.qv-cm-indent-line')].map((line) => line.textContent);
+  expect(indented).toEqual(paragraphs);
 });

@@ -2,7 +2,7 @@ import * as kit from '@codemirror/commands';
 import { EditorSelection, type Extension, type Line, Prec, type TransactionSpec } from '@codemirror/state';
 import { type Command, type EditorView, type KeyBinding, keymap } from '@codemirror/view';
 import { ColorLine } from './color-tags';
-import { getHiddenFrontmatter } from './front-matter-block';
+import { bodyStart } from './front-matter';
 import { headingTextStart, inputGuard } from './input-guard';
 
 /**
@@ -52,7 +52,7 @@ const selectOverMarker: Command = (view) => {
   const { anchor, head } = state.selection.main;
   const line = state.doc.lineAt(head);
   if (head === line.from || head !== headingTextStart(state, line)) return false;
-  if (line.from > (getHiddenFrontmatter(state.doc)?.endOffset ?? 0)) {
+  if (line.from > bodyStart(state.doc)) {
     view.dispatch({ selection: { anchor, head: line.from - 1 }, scrollIntoView: true, userEvent: 'select' });
   }
   return true;
@@ -127,7 +127,7 @@ function caretLine({ state }: EditorView): CaretLine | null {
   const tags = new ColorLine(state.doc, head);
   const pos =
     tags.over(head, -1) <= textStart ? Math.min(head, textStart) : tags.over(head, 1) === line.to ? line.to : head;
-  return { line, pos, textStart, bodyStart: getHiddenFrontmatter(state.doc)?.endOffset ?? 0 };
+  return { line, pos, textStart, bodyStart: bodyStart(state.doc) };
 }
 
 function dispatchCaret(view: EditorView, caret: number, spec: TransactionSpec = {}): void {
