@@ -11,6 +11,7 @@ test.each<[string[], number, number | null]>([
   [['# A', '```js', '# no', '``` no', '~~~', '```', '# B'], 0, 5],
   [['# A', '```', '# no', 'x'], 2, null],
   [['# A', '```', '# no', 'x'], 0, 3],
+  [['# A', '```行内``` x', '# B'], 0, 1],
   [['文', 'x'], 0, null],
   [['# A', 'x'], 5, null],
 ])('in %j the heading on line %i reaches to line %j', (lines, heading, toLine) => {
