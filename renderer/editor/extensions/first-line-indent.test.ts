@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { forceParsing } from '@codemirror/language';
 import { EditorView } from '@codemirror/view';
 import { expect, test } from 'vitest';
 import { manuscriptLanguage } from '../manuscript-language';
@@ -12,6 +13,7 @@ test('paragraphs are indented, and nothing else', () => {
   ];
   const doc = ['---', '名', '---', ...paragraphs, ...others, '码'].join('\n');
   const view = new EditorView({ doc, extensions: [manuscriptLanguage(), firstLineIndent] });
+  forceParsing(view, doc.length, 5000);
   const indented = [...view.contentDOM.querySelectorAll('.qv-cm-indent-line')].map((line) => line.textContent);
   expect(indented).toEqual(paragraphs);
 });

@@ -1,7 +1,34 @@
-import { foldEffect, foldedRanges } from '@codemirror/language';
+// @vitest-environment happy-dom
+import { foldEffect, foldedRanges, forceParsing } from '@codemirror/language';
 import { EditorState } from '@codemirror/state';
+import { EditorView } from '@codemirror/view';
 import { expect, test } from 'vitest';
+import { manuscriptLanguage } from '../manuscript-language';
 import { headingFolds } from './heading-folds';
+
+test.each<[string[], number, number | null]>([
+  [['# A', 'x', '## B', 'y', '# C'], 1, 4],
+  [['# A', 'x', '## B', 'y', '# C'], 3, 4],
+  [['# A', 'x', '## B', 'y', '# C'], 5, null],
+  [['### A', 'x', '#### B', 'y'], 1, 2],
+  [['## A', '# B', 'x'], 1, null],
+  [['# A', '```js', '# no', '``` no', '~~~', '```', '# B'], 1, 6],
+  [['# A', '```', '# no', 'x'], 3, null],
+  [['# A', '```', '# no', 'x'], 1, 4],
+  [['# A', '```行内``` x', '# B'], 1, 2],
+  [['文', 'x'], 1, null],
+])('in %j the button of line %i folds up to line %j', (lines, heading, last) => {
+  const view = new EditorView({ doc: lines.join('\n'), extensions: [manuscriptLanguage(), headingFolds()] });
+  forceParsing(view, view.state.doc.length, 5000);
+  const button = view.contentDOM.children[heading - 1]!.querySelector('button');
+  expect(button === null).toBe(last === null);
+  button?.dispatchEvent(new MouseEvent('mousedown'));
+  const folds: number[] = [];
+  foldedRanges(view.state).between(0, view.state.doc.length, (from, to) => {
+    folds.push(...[from, to].map((pos) => view.state.doc.lineAt(pos).number));
+  });
+  expect(folds).toEqual(last === null ? [] : [heading, last]);
+});
 
 const DOC = '# 灯\n风\n# 雨';
 const HEADING_END = 3;

@@ -1,3 +1,4 @@
+import { ensureSyntaxTree } from '@codemirror/language';
 import { EditorSelection, EditorState } from '@codemirror/state';
 import { Decoration } from '@codemirror/view';
 import { expect, test } from 'vitest';
@@ -11,11 +12,13 @@ import { findProseMarks, WikiLinkWidget } from './live-preview';
  */
 function preview(marked: string): string {
   const carets = [...marked.matchAll(/‸/g)].map(({ index }, nth) => EditorSelection.cursor(index - nth));
-  const state = EditorState.create({
+  const start = EditorState.create({
     doc: marked.replaceAll('‸', ''),
     selection: EditorSelection.create(carets),
     extensions: [manuscriptLanguage(), EditorState.allowMultipleSelections.of(true), hiddenFrontMatter],
   });
+  ensureSyntaxTree(start, start.doc.length, 5000);
+  const { state } = start.update({});
   const marks = findProseMarks(state, [{ from: 0, to: state.doc.length }]);
   let shown = '';
   let at = 0;

@@ -5,7 +5,7 @@ import type { SyntaxNodeRef } from '@lezer/common';
 import type { TextRange } from '#shared/text/cut';
 import { findWikiLinks } from '#shared/text/wiki-links';
 import { frontMatterEnd, hiddenFrontMatter } from './front-matter';
-import { hiddenBlanksEnd } from './heading-levels';
+import { hiddenBlanksEnd } from './heading-line';
 import { holdPunctuation } from './line-breaks';
 import { visibleMarks } from './visible-marks';
 
