@@ -66,8 +66,6 @@ export class BrowserWindow implements HostWindow {
   #page: Promise<OpenedPage>;
   #link: PageLink | null = null;
   readonly #notices = new Notices<WindowNotices>();
-  #allows: (address: string) => boolean = () => true;
-  #newWindow: (address: string) => void = () => {};
 
   constructor(
     private readonly options: WindowOptions,
@@ -142,14 +140,6 @@ export class BrowserWindow implements HostWindow {
     if (this.isDestroyed) return;
     void this.#page.then((page) => page.close()).catch(() => {});
     this.#gone();
-  }
-
-  allowNavigation(allows: (address: string) => boolean): void {
-    this.#allows = allows;
-  }
-
-  onNewWindow(asked: (address: string) => void): void {
-    this.#newWindow = asked;
   }
 
   /** The browser has ended, and the window's page with it. */
@@ -263,12 +253,12 @@ export class BrowserWindow implements HostWindow {
         answer(message.id, sender.takePath(message.id));
         break;
       case 'navigate':
-        if (!sender.fromMainFrame || !this.#allows(message.address)) break;
+        if (!sender.fromMainFrame || !this.#notices.ask('navigate', { address: message.address })) break;
         this.#mayUnload = true;
         void this.#send('Page.navigate', { url: message.address });
         break;
       case 'new-window':
-        if (sender.fromMainFrame) this.#newWindow(message.address);
+        if (sender.fromMainFrame) this.#notices.emit('new-window', message.address);
         break;
       case 'edit':
         if (sender.fromMainFrame) void this.#send('Input.dispatchKeyEvent', editingKey(message.command));

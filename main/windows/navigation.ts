@@ -16,8 +16,10 @@ export function attachExternalLinkHandler(
   window: HostWindow,
   { pageAddress, shell }: Pick<DesktopHost, 'pageAddress' | 'shell'>,
 ): void {
-  window.allowNavigation((address) => isAllowedAppNavigation(address, pageAddress));
-  window.onNewWindow((address) => {
+  window.on('navigate', (notice) => {
+    if (!isAllowedAppNavigation(notice.address, pageAddress)) notice.hold();
+  });
+  window.on('new-window', (address) => {
     const target = parse(address);
     if (target?.protocol !== 'https:' && target?.protocol !== 'http:') return;
     if (target.origin === new URL(pageAddress).origin) return;
