@@ -200,13 +200,13 @@ export class ScriptedWindow implements HostWindow {
   }
 
   show(): void {
-    if (this.isDestroyed || this.isVisible) return;
-    this.isVisible = true;
-    this.#notices.emit('shown');
+    if (!this.isDestroyed) this.isVisible = true;
   }
 
   focus(): void {
-    if (!this.isDestroyed) this.focusCount += 1;
+    if (this.isDestroyed) return;
+    this.isMinimized = false;
+    this.focusCount += 1;
   }
 
   minimize(): void {
@@ -226,8 +226,6 @@ export class ScriptedWindow implements HostWindow {
       this.#notices.emit('unmaximized');
     }
   }
-
-  setAlwaysOnTop(): void {}
 
   setTitle(title: string): void {
     this.title = title;

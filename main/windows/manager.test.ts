@@ -71,17 +71,14 @@ describe('opening', () => {
     ['its page has painted', (window) => window.play('ready')],
     ['its page cannot load', (window) => window.play('load-failed')],
     ['1.8 seconds have passed', () => vi.advanceTimersByTime(1800)],
-  ])('a window is shown once, when %s', (_, happen) => {
+  ])('a window is shown when %s', (_, happen) => {
     vi.useFakeTimers();
     const window = windows.createMainWindow('light') as ScriptedWindow;
-    const show = vi.spyOn(window, 'show');
     vi.advanceTimersByTime(1799);
-    expect(show).not.toHaveBeenCalled();
+    expect(window.isVisible).toBe(false);
     happen(window);
-    window.play('ready');
-    vi.advanceTimersByTime(5000);
     vi.useRealTimers();
-    expect(show).toHaveBeenCalledOnce();
+    expect(window.isVisible).toBe(true);
   });
 
   test.each([
