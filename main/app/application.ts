@@ -62,7 +62,7 @@ export class Application {
 
   /** Shows the main window, and opens it anew when it has closed. Returns false when the program is quitting. */
   #bringToFront(): boolean {
-    if (this.#windows.closeCoordinator.isQuitReady()) return false;
+    if (this.#windows.closeCoordinator.quitReady) return false;
     const window = this.#windows.mainWindow ?? this.#openMainWindow();
     window.show();
     window.focus();
@@ -89,7 +89,7 @@ export class Application {
     });
     host.on('all-windows-closed', () => {
       if (host.staysInDock) return;
-      closeCoordinator.setQuitReady(true);
+      closeCoordinator.quitReady = true;
       this.#cleanUpAndQuit();
     });
   }

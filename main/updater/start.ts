@@ -26,14 +26,14 @@ export function startUpdater(
     handover: {
       async prepareForInstallQuit() {
         const approved = await closeCoordinator.requestAllWindowsApprovalForInstall();
-        if (approved) closeCoordinator.setQuitReady(true);
+        if (approved) closeCoordinator.quitReady = true;
         return approved;
       },
       relaunchAs: (executable) => host.relaunchAs(executable),
       quit: () => host.quit(),
     },
     onInstallQuitFailed() {
-      closeCoordinator.setQuitReady(false);
+      closeCoordinator.quitReady = false;
       windows.broadcastToWindows('window:quitCancelled', undefined);
     },
     openExternalUrl: (url) => void followUp('opening a download page', () => host.shell.openExternal(url)),
