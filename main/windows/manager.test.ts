@@ -101,16 +101,16 @@ test('what a window works on', () => {
     [main, file, loose, board].map(({ pageId }) => [
       windows.isMainWindowSender(pageId),
       windows.getWorkspaceRootForSender(pageId),
-      windows.getBoundBookRootForSender(pageId),
+      windows.getPopoutBinding(pageId)?.bookRoot,
     ]);
   const popouts = [
     [false, vault, join(vault, '甲')],
     [false, vault, null],
     [false, vault, join(vault, '乙')],
   ];
-  expect(scopes()).toEqual([[true, vault, null], ...popouts]);
+  expect(scopes()).toEqual([[true, vault, undefined], ...popouts]);
   main.destroy();
-  expect(scopes()).toEqual([[false, null, null], ...popouts]);
+  expect(scopes()).toEqual([[false, null, undefined], ...popouts]);
 });
 
 test('a change of a book reaches its pop-outs, and the main window while the book is in its workspace', () => {
@@ -130,7 +130,7 @@ describe('renames', () => {
   const rename = (...pairs: { from: string; to: string }[]) => {
     for (const { from } of pairs) renameSync(join(vault, from), join(vault, `${from}.tmp`));
     for (const { from, to } of pairs) renameSync(join(vault, `${from}.tmp`), join(vault, to));
-    windows.remapPopoutFileBindings(vault, pairs);
+    windows.remapPopoutBindings(vault, pairs);
     windows.broadcastEntriesRenamed(vault, pairs);
   };
   const news = (window: ScriptedWindow) => heardBy(window, 'workspace:entriesRenamed');
@@ -140,8 +140,7 @@ describe('renames', () => {
     const [file, board, other] = [openFile('甲/正文/1.md'), openBoard('甲'), openBoard('乙')];
     const pair = { from: '甲', to: '丙' };
     renameSync(join(vault, '甲'), join(vault, '丙'));
-    windows.remapPopoutBoardBinding(join(vault, '甲'), join(vault, '丙'), '丙');
-    windows.remapPopoutFileBindings(vault, [pair]);
+    windows.remapPopoutBindings(vault, [pair]);
     windows.broadcastEntriesRenamed(vault, [pair]);
     expect(bindingOf(file)).toMatchObject({ relPath: '丙/正文/1.md', bookRoot: join(vault, '丙') });
     expect(bindingOf(board)).toMatchObject({ bookRoot: join(vault, '丙') });
@@ -169,8 +168,8 @@ describe('renames', () => {
   test('a window is not led out of its book', () => {
     const file = openFile('甲/正文/1.md');
     symlinkSync(join(vault, '乙'), join(vault, '甲/外'));
-    windows.remapPopoutFileBindings(vault, [{ from: '甲/正文', to: '甲/外/正文' }]);
-    windows.remapPopoutFileBindings(vault, [{ from: '甲/正文', to: '乙/正文' }]);
+    windows.remapPopoutBindings(vault, [{ from: '甲/正文', to: '甲/外/正文' }]);
+    windows.remapPopoutBindings(vault, [{ from: '甲/正文', to: '乙/正文' }]);
     expect(bindingOf(file)).toMatchObject({ relPath: '甲/正文/1.md' });
   });
 });

@@ -60,7 +60,7 @@ beforeEach(() => {
       entryDeleted: tell('deleted'),
       renamed: (root, pairs) => {
         tell('renamed')(root, pairs);
-        windows.remapPopoutFileBindings(root, pairs);
+        windows.remapPopoutBindings(root, pairs);
       },
       bookCreated: tell('created'),
       beforeBookDeleted: async (book) => tell('before delete')(book, existsSync(book)),

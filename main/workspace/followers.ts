@@ -14,7 +14,7 @@ export class Followers {
   constructor(
     private readonly windows: Pick<
       MainWindowManager,
-      'broadcastEntriesRenamed' | 'remapPopoutFileBindings' | 'remapPopoutBoardBinding' | 'destroyPopoutsForBook'
+      'broadcastEntriesRenamed' | 'remapPopoutBindings' | 'destroyPopoutsForBook'
     >,
     private readonly followers: readonly Follower[],
   ) {}
@@ -38,12 +38,12 @@ export class Followers {
   renamed(workspaceRoot: string, pairs: RenamePair[]): void {
     if (pairs.length === 0) return;
     const root = canonicalizePath(workspaceRoot);
+    followUp('renamed window sync', () => this.windows.remapPopoutBindings(root, pairs));
     followUp('finding the renamed book', () => {
       const isVault = detectWorkspaceMode(root) === 'vault';
       if (isVault && !pairs[0]!.from.includes('/')) this.#bookMoved(root, pairs[0]!);
       else this.#renamedInBook(root, isVault ? pairs[0]!.from.split('/')[0]! : '.', pairs);
     });
-    followUp('renamed window sync', () => this.windows.remapPopoutFileBindings(root, pairs));
     this.#tell('renamedInWorkspace', root, pairs);
     followUp('renamed notice', () => this.windows.broadcastEntriesRenamed(root, pairs));
   }
@@ -56,7 +56,6 @@ export class Followers {
 
   #bookMoved(root: string, { from, to }: RenamePair): void {
     const [old, next] = [join(root, from), join(root, to)];
-    followUp('bookMoved window sync', () => this.windows.remapPopoutBoardBinding(old, next, to));
     // The renamed entry may be a file that lies beside the books.
     if (statIfThere(next)?.isDirectory()) this.#tell('bookMoved', old, next);
   }

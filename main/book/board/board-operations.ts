@@ -27,7 +27,7 @@ export function registerBoardIpcHandlers(ipc: IpcRegistry, windows: MainWindowMa
 
     'file:readImageDataUrl': (request, { pageId }) => {
       const workspaceRoot = windows.getWorkspaceRootForSender(pageId);
-      const boundBook = windows.getBoundBookRootForSender(pageId);
+      const boundBook = windows.getPopoutBinding(pageId)?.bookRoot;
       if (!workspaceRoot) throw new SandboxError('NO_WORKSPACE_OPEN', '请先打开一个小说工作区文件夹');
       if (!boundBook && !windows.isMainWindowSender(pageId)) {
         throw new SandboxError('FORBIDDEN_BOOK_SCOPE', '未绑定作品的副窗口禁止读取工作区图片');
@@ -40,7 +40,7 @@ export function registerBoardIpcHandlers(ipc: IpcRegistry, windows: MainWindowMa
     })),
     'window:focusMainAndOpenFile': (request, { pageId }) => {
       const { relPath, workspaceRoot } = readPathRequest(request);
-      const boundBook = windows.getBoundBookRootForSender(pageId);
+      const boundBook = windows.getPopoutBinding(pageId)?.bookRoot;
       if (!boundBook && !windows.isMainWindowSender(pageId)) {
         throw new SandboxError('FORBIDDEN_WINDOW', '未授权窗口禁止操控主窗口跳转');
       }
