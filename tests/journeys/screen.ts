@@ -70,8 +70,10 @@ export class Screen {
   }
 
   /** Brings the window with this title to the front, as the system's list of windows would. */
-  turnTo(title: string): Promise<unknown> {
-    return this.#run('xdotool', 'search', '--name', `^${title}$`, 'windowactivate', '--sync');
+  async turnTo(title: string): Promise<void> {
+    const turn = this.#run('timeout', '2', 'xdotool', 'search', '--name', `^${title}$`, 'windowactivate', '--sync');
+    // The tool waits until it sees the window in front, which it misses when a dialog takes its place at once.
+    await turn.catch(() => {});
   }
 
   /** The title of the window that has the keys. */

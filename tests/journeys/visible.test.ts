@@ -32,10 +32,12 @@ describe.skipIf(!Screen.isInstalled)('in a visible window', () => {
     await program.letGo();
     await screen.click(opener);
     await expect.poll(() => screen.titleInFront()).toBe(PICKER);
+    // It comes to the front once more when it has loaded.
+    await (await program.dialog(PICKER)).getByText('书库').waitFor();
+    await program.letGo();
     await screen.turnTo('岫檀铃');
     await expect.poll(() => screen.titleInFront()).toBe(PICKER);
     const picker = await program.dialog(PICKER);
-    await picker.getByText('书库').waitFor();
     await screen.press('F12', 'ctrl+p', 'ctrl+t');
     await isSeen(picker);
     await screen.press('Escape');
