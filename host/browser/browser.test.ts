@@ -13,12 +13,10 @@ test.skipIf(process.platform === 'win32')(
     chmodSync(program, 0o755);
     const options = { program, profile: join(folder, 'profile'), headless: true, patience: 100 };
     const blank = { title: '', background: '#ffffff', bounds: { width: 800, height: 600 } };
-    let browser!: Browser;
-    let page!: Promise<unknown>;
-    await new Promise<void>((refuses) => {
-      browser = new Browser(options, { ended: () => {}, refuses });
-      page = browser.openPage(blank);
-    });
+    const browser = new Browser(options);
+    const refuses = new Promise<void>((resolve) => browser.on('refuses', resolve));
+    const page = browser.openPage(blank);
+    await refuses;
     await Promise.all([expect(page).rejects.toThrow('the browser is gone'), browser.showAlone('')]);
   },
 );

@@ -8,6 +8,9 @@ export interface Place {
   top: number;
 }
 
+/** A window without a place gets one when it opens. */
+export type Bounds = Size & Partial<Place>;
+
 /** The browser opens these in their size from the start. It learns the sizes of other windows when they first open. */
 export const DIALOG_SIZES = { message: { width: 460, height: 190 }, picker: { width: 760, height: 540 } };
 
@@ -21,7 +24,7 @@ const STEP = 36;
  * the last window, and where the screen ends at its top left. A window that has neither is placed by the system,
  * unless it fills the screen: then its title bar could lie outside.
  */
-export function fitOnScreen(wanted: Size & Partial<Place>, screen: Size, last: Place | null): Size & Partial<Place> {
+export function fitOnScreen(wanted: Bounds, screen: Size, last: Place | null): Bounds {
   const width = Math.min(wanted.width, screen.width);
   const height = Math.min(wanted.height, screen.height - TITLE_BAR_HEIGHT);
   const mostLeft = screen.width - width;

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
-import { type Place, type Size, TITLE_BAR_HEIGHT } from './placement';
+import { type Bounds, type Size, TITLE_BAR_HEIGHT } from './placement';
 
 /** What the browser is told in its own settings, because no argument says it: it offers nothing and keeps nothing. */
 const SETTINGS = {
@@ -23,7 +23,7 @@ const blankPath = ({ width, height }: Size) => `text/html;size=${width}x${height
  * Makes the folder of the browser's own data ready for a start. Only this program's browser ever works in it. Windows
  * of these sizes then open in them at once, and not in the browser's usual one.
  */
-export function prepareProfile(folder: string, sizes: readonly (Size & Partial<Place>)[]): void {
+export function prepareProfile(folder: string, sizes: readonly Bounds[]): void {
   mkdirSync(join(folder, 'Default'), { recursive: true });
   dropStrangeLock(join(folder, 'SingletonLock'));
   const bounds = sizes.map((size) => {

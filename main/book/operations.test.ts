@@ -183,5 +183,5 @@ test("a board's window leads back to the main window, as long as both show one w
   expect([main.focusCount, main.sent]).toEqual([1, []]);
 
   const { data } = (await ask(board, 'window:openBoardPopout', { bookId: '甲' })) as { data: { windowId: number } };
-  expect(data.windowId).toBe(board.id);
+  expect(data.windowId).toBe(board.pageId);
 });

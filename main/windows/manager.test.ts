@@ -30,11 +30,11 @@ beforeEach(() => {
 const last = () => host.opened.at(-1) as ScriptedWindow;
 const openFile = (relPath: string, authorizedBook?: string) => {
   const id = windows.openPopoutWindow(vault, relPath, relPath, authorizedBook);
-  return host.opened.find((window) => window.id === id) as ScriptedWindow;
+  return host.opened.find((window) => window.pageId === id) as ScriptedWindow;
 };
 const openBoard = (book: string, workspaceRoot = vault) => {
   const id = windows.openBoardPopoutWindow({ workspaceRoot, bookId: book, bookRoot: join(vault, book) });
-  return host.opened.find((window) => window.id === id) as ScriptedWindow;
+  return host.opened.find((window) => window.pageId === id) as ScriptedWindow;
 };
 const bindingOf = (window: ScriptedWindow) => windows.getPopoutBinding(window.pageId);
 const heardBy = (window: ScriptedWindow, channel: string) =>

@@ -254,7 +254,7 @@ export class MainWindowManager {
     const open = [...this.#popouts.values()].find((popout) => sameBinding(popout.binding, binding));
     if (open) {
       open.window.focus();
-      return open.window.id;
+      return open.window.pageId;
     }
     const window = this.#createWindow({ ...options, frame: { kind: 'standard' } });
     const popout: Popout = { window, binding, hasUnsavedEdits: false };
@@ -266,7 +266,7 @@ export class MainWindowManager {
     window.on('load-failed', forgetEdits);
     window.on('closed', () => this.#popouts.delete(window.pageId));
     window.load(route);
-    return window.id;
+    return window.pageId;
   }
 
   #createWindow(options: Omit<WindowOptions, 'background'>): HostWindow {

@@ -130,7 +130,7 @@ test('only the main window makes and deletes, and a whole book goes with all tha
 test('a document opens in a window of its own, named after it', async () => {
   writeFileSync(join(vault, '甲/图.canvas'), '');
   const { data } = await ask(popout, 'window:openPopout', { relPath: '甲/图.canvas', title: ' ' });
-  expect(host.opened.at(-1)).toMatchObject({ id: data.windowId, title: expect.stringMatching(/^图 - /) });
+  expect(host.opened.at(-1)).toMatchObject({ pageId: data.windowId, title: expect.stringMatching(/^图 - /) });
   expect(await ask(popout, 'window:openPopout', { relPath: '乙/正文/a.md' })).toEqual(refused('FORBIDDEN_BOOK_SCOPE'));
   expect(await ask(main, 'window:openPopout', { relPath: '甲/a.txt' })).toEqual(refused('INVALID_EXTENSION'));
 });
