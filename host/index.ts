@@ -29,7 +29,10 @@ export interface DesktopHost {
   on<K extends keyof HostNotices>(notice: K, listener: (payload: HostNotices[K]) => void): () => void;
   /** Makes the host able to open windows. */
   start(): Promise<void>;
-  /** Announces "before-quit", closes every window, then announces "will-quit" and "quit" and ends the process. A held notice or a held close ends the quit. */
+  /**
+   * Announces "before-quit", closes every window, then announces "will-quit" and "quit" and ends the process. A held
+   * notice or a window that stays open calls the quit off; it can be begun anew at any time.
+   */
   quit(): void;
   exit(code: number): void;
   /**
@@ -58,8 +61,11 @@ export interface HostNotices {
   'second-instance': Holdable;
   /** The dock icon was clicked. */
   activate: undefined;
+  /** Every window is still open. */
   'before-quit': Holdable;
+  /** Every window has closed. */
   'will-quit': Holdable;
+  /** Nothing keeps the process from ending any more. */
   quit: undefined;
   /** The last window closed, and not because of a quit. */
   'all-windows-closed': undefined;
@@ -90,6 +96,10 @@ export interface WindowOptions {
   background: string;
 }
 
+/**
+ * What the page of a window draws itself. A host whose windows all have the system's frame and no menu, as the one over
+ * a browser, leaves this, the colours of the frame and the menus aside, and marks its pages with `data-frame="native"`.
+ */
 export type WindowFrame =
   | { kind: 'standard' }
   /** The system draws its window buttons over the page. */
@@ -134,14 +144,17 @@ export interface HostWindow {
 }
 
 export interface WindowNotices {
+  /** The person wants to close the window, or `close` was called. */
   close: Holdable;
+  /** The window is destroyed, for whatever reason. It tells nothing more. */
   closed: undefined;
   /** The page has painted for the first time. */
   ready: undefined;
   /** The person has turned to the window. */
   focused: undefined;
+  /** The page could not be loaded. */
   'load-failed': undefined;
-  /** The page's process has ended. */
+  /** The page's process has ended. The host loads the page anew with its last route, unless it crashes at once again. */
   'page-gone': undefined;
   /** The page has given no sign of life for some seconds. */
   unresponsive: undefined;

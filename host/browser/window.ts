@@ -54,7 +54,7 @@ export class BrowserWindow implements HostWindow {
     this.frame = new Frame(
       options,
       (method, params) => this.#send(method, params),
-      () => this.isDestroyed || this.#notices.emit(this.isMaximized ? 'maximized' : 'unmaximized'),
+      () => this.#notices.emit(this.isMaximized ? 'maximized' : 'unmaximized'),
     );
     this.#page = this.#open();
   }
@@ -193,6 +193,7 @@ export class BrowserWindow implements HostWindow {
     this.isDestroyed = true;
     this.#link = null;
     this.#notices.emit('closed');
+    this.#notices.clear();
     this.around.closed(this);
   }
 
