@@ -28,16 +28,15 @@ function bindingOf(who: Who): PopoutBinding | null {
   return who === 'board' ? { kind: 'board', workspaceRoot: vault, bookRoot } : null;
 }
 
+const windowOf = (who: Who) => ({
+  isMainWindowSender: () => who === 'main',
+  getPopoutBinding: () => bindingOf(who),
+  getWorkspaceRootForSender: () => vault,
+});
+
 describe('files', () => {
   const access = (who: Who, mode: FileAccessMode, relPath: string, requestedWorkspaceRoot?: string) =>
-    resolveAuthorizedFileAccess({
-      relPath,
-      mode,
-      requestedWorkspaceRoot,
-      isMainWindow: who === 'main',
-      binding: bindingOf(who),
-      requireActiveRoot: () => vault,
-    });
+    resolveAuthorizedFileAccess(windowOf(who), 7, mode, relPath, requestedWorkspaceRoot);
 
   test.each<[Who, FileAccessMode, string, code?: string, message?: string]>([
     ['main', 'write', '乙/正文/1.md'],
@@ -87,12 +86,7 @@ describe('books', () => {
     ['loose', '甲', 'FORBIDDEN_BOOK_SCOPE'],
     ['stranger', '甲', 'FORBIDDEN_BOOK_SCOPE'],
   ])('%s window asks for %s: %s', (who, bookId, code) => {
-    const windows = {
-      isMainWindowSender: () => who === 'main',
-      getPopoutBinding: () => bindingOf(who),
-      getWorkspaceRootForSender: () => vault,
-    };
-    const resolve = () => resolveAuthorizedScopedBook(windows, 7, { bookId });
+    const resolve = () => resolveAuthorizedScopedBook(windowOf(who), 7, { bookId });
     if (code) expect(resolve).toThrow(refusal(code));
     else expect(resolve().bookId).toBe(bookId);
   });
