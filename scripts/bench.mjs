@@ -1,11 +1,10 @@
 // npm run bench: runs every measurement of bench/ and prints them in one table, each beside its floor.
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { buildBackEnd, buildWhenStale, filesIn } from './build.mjs';
-import { installWhenMissing, root } from './setup.mjs';
+import { buildBackEnd, filesIn, prepareProgram } from './build.mjs';
+import { root } from './setup.mjs';
 
-await installWhenMissing();
-await buildWhenStale();
+await prepareProgram();
 const files = filesIn(join(root, 'bench')).filter((file) => file.endsWith('.ts'));
 const sources = Object.fromEntries(files.map((file) => [basename(file, '.ts'), file]));
 await buildBackEnd(sources, 'dist/bench');

@@ -6,6 +6,7 @@ import { installBrowserWhenMissing } from './browser.mjs';
 import { buildBackEnd, buildBridge, buildDialogPage } from './build.mjs';
 import { installWhenMissing, root } from './setup.mjs';
 
+await installBrowserWhenMissing();
 await installWhenMissing();
 const { createServer } = await import('vite');
 const server = await createServer({ root: join(root, 'renderer'), configFile: join(root, 'vite.config.ts') });
@@ -28,7 +29,6 @@ async function restart() {
       console.error(error.message);
       continue;
     }
-    await installBrowserWhenMissing();
     const previous = program;
     program = null;
     if (previous && previous.exitCode === null) {

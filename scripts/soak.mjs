@@ -3,17 +3,14 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
-import { installBrowserWhenMissing } from './browser.mjs';
-import { buildBackEnd, buildWhenStale } from './build.mjs';
-import { installWhenMissing, root } from './setup.mjs';
+import { buildBackEnd, prepareProgram } from './build.mjs';
+import { root } from './setup.mjs';
 
 const text = { type: 'string' };
 const { values } = parseArgs({ options: { seed: text, actions: text, minutes: text } });
 const seed = Number(values.seed ?? Date.now() % 100_000);
 
-await installWhenMissing();
-await buildWhenStale();
-await installBrowserWhenMissing();
+await prepareProgram();
 const parts = ['soak', 'program'].map((name) => [name, join(root, `tests/soak/${name}.ts`)]);
 await buildBackEnd(Object.fromEntries(parts), 'dist/soak');
 const { soak } = await import(pathToFileURL(join(root, 'dist/soak/soak.js')));

@@ -4,17 +4,14 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { parseArgs } from 'node:util';
-import { installBrowserWhenMissing } from './browser.mjs';
-import { buildBackEnd, buildWhenStale } from './build.mjs';
-import { installWhenMissing, root } from './setup.mjs';
+import { buildBackEnd, prepareProgram } from './build.mjs';
+import { root } from './setup.mjs';
 
 const text = { type: 'string' };
 const { values } = parseArgs({ options: { seed: text, from: text, kills: text, minutes: text } });
 const seed = Number(values.seed ?? Date.now() % 100_000);
 
-await installWhenMissing();
-await buildWhenStale();
-await installBrowserWhenMissing();
+await prepareProgram();
 const parts = ['torture', 'assistant'].map((name) => [name, join(root, `tests/torture/${name}.ts`)]);
 await buildBackEnd(Object.fromEntries(parts), 'dist/torture');
 const load = (name) => import(pathToFileURL(join(root, `dist/torture/${name}.js`)));

@@ -1,17 +1,21 @@
+// Plain JavaScript, because `npm start` asks it before anything is installed or built.
 import { accessSync, constants } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 
 export const NO_BROWSER =
-  '没有找到可用的浏览器。请安装 Chrome、Edge、Chromium 或 Brave 中的任意一个，或用环境变量 QUILVANE_BROWSER 指明它的位置。';
+  '没有找到可用的浏览器。请安装 Chrome、Edge、Chromium 或 Brave 中的任意一个（在 Debian 上运行 sudo apt install chromium），然后再试一次。装在别处的，用环境变量 QUILVANE_BROWSER 指明它的位置。';
 
-/** The program of an installed browser that can show the application's windows; null when there is none. */
-export function findBrowser(): string | null {
+/**
+ * The program of an installed browser that can show the application's windows; null when there is none.
+ * @returns {string | null}
+ */
+export function findBrowser() {
   const named = process.env.QUILVANE_BROWSER;
   return (named ? inPath(named) : usualPlaces()).find(isProgram) ?? null;
 }
 
-function usualPlaces(): string[] {
+function usualPlaces() {
   const { env, platform } = process;
   if (platform === 'win32') {
     const roots = [env.ProgramFiles, env['ProgramFiles(x86)'], env.LOCALAPPDATA].filter((root) => root !== undefined);
@@ -39,7 +43,8 @@ function usualPlaces(): string[] {
   ].flatMap(inPath);
 }
 
-function inPath(program: string): string[] {
+/** @param {string} program */
+function inPath(program) {
   if (/[\\/]/.test(program)) return [program];
   return (process.env.PATH ?? '')
     .split(delimiter)
@@ -47,7 +52,8 @@ function inPath(program: string): string[] {
     .map((folder) => join(folder, program));
 }
 
-function isProgram(path: string): boolean {
+/** @param {string} path */
+function isProgram(path) {
   try {
     accessSync(path, constants.X_OK);
     return true;
