@@ -89,7 +89,7 @@ export async function prepareProgram() {
   const stale = SOURCES.some((source) => filesIn(join(root, source)).some((file) => statSync(file).mtimeMs > built));
   if (!stale) return;
   prepareFolder('dist');
-  await run('node', ['scripts/build.mjs']);
+  await run('node', ['scripts/build.mjs'], { stdio: ['ignore', 'ignore', 'inherit'] });
 }
 
 export function filesIn(path) {

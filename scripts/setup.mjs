@@ -79,11 +79,15 @@ export async function installWhenMissing() {
   copyFileSync(lock, installed);
 }
 
-/** What the package manager says is of interest only when it fails; then it is the error's `output`. */
+/** When it fails, the error's `output` is the first thing of which the package manager complains. */
 export async function installPackages(...names) {
   const quietly = { stdio: ['ignore', 'pipe', 'pipe'], env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
-  await run('apt-get', ['update'], quietly);
-  await run('apt-get', ['install', '--yes', '--no-install-recommends', ...names], quietly);
+  try {
+    await run('apt-get', ['update'], quietly);
+    await run('apt-get', ['install', '--yes', '--no-install-recommends', ...names], quietly);
+  } catch (error) {
+    throw Object.assign(error, { output: error.output.match(/^E: .*/m)?.[0] ?? error.output });
+  }
 }
 
 export function isDebianAsRoot() {
