@@ -35,7 +35,7 @@ export interface BookEntry {
 }
 
 /** The agent that stays between turns. */
-export interface KeptAgent {
+interface KeptAgent {
   client: AcpConnection;
   sessionId: string;
   /** Everything that it was told at its start. */

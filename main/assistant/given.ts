@@ -16,7 +16,10 @@ export interface AssistantServices {
   userData: string;
   settings: Pick<AppSettingsStore, 'load'>;
   connections: Pick<ApiConnectionManager, 'resolveConnection'>;
-  vault: SecretStore | null;
+  vault: {
+    get(name: string): Later<string | null | undefined>;
+    set(name: string, value: string): Later<unknown>;
+  } | null;
   clis: Pick<CliRegistry, 'getInstance' | 'getDriverForInstance'>;
   harnesses: Pick<HarnessRegistry, 'writeIsolatedOpencodeConfig'>;
   skills: Remote<SkillsManager> | null;
@@ -27,11 +30,6 @@ export interface AssistantServices {
   connectors: ConnectorService | Remote<ConnectorService> | null;
   /** Given only where another search engine shall be asked than the usual one. */
   webSearch?: { search(query: string, signal?: AbortSignal): Promise<object> };
-}
-
-export interface SecretStore {
-  get(name: string): Later<string | null | undefined>;
-  set(name: string, value: string): Later<unknown>;
 }
 
 export type Later<T> = T | Promise<T>;

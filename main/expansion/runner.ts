@@ -218,7 +218,7 @@ export class StatelessExpansionRunner {
   }
 }
 
-export const cancelled = () => new ExpansionContractError('CANCELLED', '扩写请求已取消');
+const cancelled = () => new ExpansionContractError('CANCELLED', '扩写请求已取消');
 
 const CODES = { auth: 'EXPAND_AUTH', billing: 'EXPAND_BILLING', 'rate-limit': 'EXPAND_RATE_LIMIT' } as const;
 

@@ -8,7 +8,7 @@ import { isPlainObject } from '#shared/values';
 import { attempt } from '../attempt';
 import { atomicWriteFile, atomicWriteJson } from '../files';
 
-export class SecretVaultError extends Error {
+class SecretVaultError extends Error {
   override readonly name = 'SecretVaultError';
 
   constructor(

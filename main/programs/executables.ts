@@ -7,7 +7,7 @@ import { attempt } from '../attempt';
 export type Environment = Readonly<Record<string, string | undefined>>;
 
 /** A platform can be given for tests, so paths follow its rules and not those of the running system. */
-export const pathsOf = (platform: NodeJS.Platform) => (platform === 'win32' ? win32 : posix);
+const pathsOf = (platform: NodeJS.Platform) => (platform === 'win32' ? win32 : posix);
 
 export const isWindows = (platform: NodeJS.Platform) => platform === 'win32';
 

@@ -66,7 +66,7 @@ const MANY_LINKS = 8;
 export const nodeValue = ({ degree }: GraphNode): number => 2 + Math.min(MANY_LINKS, degree);
 export const nodeRadius = (node: GraphNode): number => Math.sqrt(nodeValue(node)) * 3.4;
 
-export const touches = ({ source, target }: GraphLink, id: string): boolean =>
+const touches = ({ source, target }: GraphLink, id: string): boolean =>
   getEndpointId(source) === id || getEndpointId(target) === id;
 
 export function resolveLinkColor(link: GraphLink, { palette, hoveredId }: GraphLook): string {

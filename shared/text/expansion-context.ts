@@ -29,7 +29,7 @@ export function chapterContext(text: string, { from, to }: TextRange): Expansion
 }
 
 /** The text between two offsets; a character at an edge that would be cut in half is left out. */
-export function excerpt(text: string, start: number, end: number): string {
+function excerpt(text: string, start: number, end: number): string {
   const from = Math.max(0, start);
   const to = Math.min(text.length, end);
   return text.slice(

@@ -1,5 +1,5 @@
 export { computeIntegrityMac, resolveIntegrityKey, verifyIntegrityMac } from './integrity';
 export { CheckpointLedger } from './ledger';
 export { moveCheckpointLedger, renameInClosedLedger, setLeftoverAside } from './move';
-export type { BeforeWriteInfo, CheckpointRecord } from './record';
+export type { BeforeWriteInfo } from './record';
 export { interruptionNote, lostAnswer } from './recover';

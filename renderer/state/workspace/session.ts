@@ -15,8 +15,8 @@ function endOfChange(before: string, after: string): number {
 }
 
 /**
- * Stores and restores the open tabs of a workspace and the caret's place in each, and offers the texts kept from a
- * crash.
+ * Stores and restores all open tabs of a workspace, in their order, and the caret's place in each, and offers the
+ * texts kept from a crash.
  */
 export function createSessionActions(
   set: SetState,
