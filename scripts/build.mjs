@@ -34,9 +34,13 @@ export async function buildBackEnd(entries = PROGRAM, folder = 'dist/main') {
   const workers = filesIn(join(root, 'main')).filter((file) => file.endsWith('.worker.ts'));
   const input = { ...entries };
   for (const file of workers) input[basename(file, '.ts')] = file;
-  // Our modules do nothing when they are loaded. So a worker gets only what it uses of an area, not all behind its index.
-  const treeshake = { moduleSideEffects: [{ test: /\.ts$/, sideEffects: false }] };
-  const bundle = await rolldown({ input, platform: 'node', external, cwd: root, treeshake });
+  // Our modules do nothing when they are loaded, but for the program's entry. So a worker gets only what it uses of an
+  // area, not all behind its index.
+  const moduleSideEffects = [
+    { test: /\bmain\.ts$/, sideEffects: true },
+    { test: /\.ts$/, sideEffects: false },
+  ];
+  const bundle = await rolldown({ input, platform: 'node', external, cwd: root, treeshake: { moduleSideEffects } });
   await bundle.write({ dir: join(root, folder), format: 'esm', sourcemap: true, cleanDir: true });
   await bundle.close();
 }
