@@ -101,3 +101,14 @@ test('an agent asks the writer before it uses tools of its own', async () => {
   expect(agent.requests().filter(([method]) => method === 'session/new')).toHaveLength(1);
   await agent.hasEnded();
 });
+
+test('an agent that asks after its answer has ended is refused, and the writer sees no question', async () => {
+  const options = [{ optionId: 'yes', name: '允许', kind: 'allow_once' }];
+  const asks = { askLater: { ms: 300, toolCall: { kind: 'fetch', title: '查资料' }, options } };
+  const agent = await deskWith('gemini', { 'session/prompt': [asks, SAYS] });
+  await desk.send('查一下');
+  desk.heard();
+  const answers = () => agent.calls().flatMap(({ message }) => (message?.id === 'ask-1' ? [message.result] : []));
+  await vi.waitFor(() => expect(answers()).toEqual([{ outcome: { outcome: 'cancelled' } }]), 3000);
+  expect(desk.heard()).toEqual([]);
+});

@@ -10,6 +10,7 @@ export type Step =
   | { complain: string }
   | { update: object }
   | { ask: object }
+  | { askLater: { ms: number } & object }
   | { tool: { name: string; arguments: object } }
   | { result: unknown }
   | { error: unknown }

@@ -38,6 +38,8 @@ const actions = {
     await send({ id, method: 'session/request_permission', params });
     await new Promise((resolve) => waiting.set(id, resolve));
   },
+  /** Asks so many milliseconds later, whatever it does then. */
+  askLater: ({ ms, ...params }) => void setTimeout(() => actions.ask(params), ms),
   /** Uses one of the book's tools, whose server it was told of. */
   tool: async (params) => {
     const { url, authorization } = bookServer();

@@ -19,13 +19,13 @@ const MAX_PREVIEW_CHARS = 260;
  * reading the skills that the agent was given. Everything else waits for the writer.
  */
 export async function evaluateAcpPermission(
-  { bookRoot, store }: Pick<BookEntry, 'bookRoot' | 'store'>,
-  turn: Pick<RunningTurn, 'bookKey' | 'permissions'>,
+  entry: Pick<BookEntry, 'bookRoot' | 'store' | 'turn'>,
+  turn: RunningTurn,
   request: AcpPermissionRequest,
   emit: Emit,
 ): Promise<AcpPermissionOutcome> {
   // The agent's driver asks this too, but who may answer yes does not rely on that.
-  const guard = checkAcpManuscriptGuard(request, bookRoot);
+  const guard = checkAcpManuscriptGuard(request, entry.bookRoot);
   if (guard.blocked) return guard.outcome;
 
   const { toolCall = {}, options = [] } = request;
@@ -33,11 +33,13 @@ export async function evaluateAcpPermission(
   if (
     once &&
     !hasMutatingOrShellRawInput(toolCall.rawInput) &&
-    isSkillToolCallAutoApproved(store.sessionDir, toolCall)
+    isSkillToolCallAutoApproved(entry.store.sessionDir, toolCall)
   ) {
     return { outcome: 'selected', optionId: once.optionId };
   }
 
+  // An agent that stays may ask after its answer has ended. The writer could not answer, and the agent would wait.
+  if (entry.turn !== turn) return { outcome: 'cancelled' };
   const prompt = promptFor(toolCall, options);
   return new Promise((resolve) => {
     turn.permissions.set(prompt.id, { prompt, options: prompt.options, resolve });
