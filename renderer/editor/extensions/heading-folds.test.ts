@@ -42,6 +42,7 @@ test.each([
   { edit: 'a word more in the heading', changes: { from: HEADING_END, insert: '火' }, folds: 1 },
   { edit: 'a paragraph after the heading', changes: { from: HEADING_END, insert: '\n' }, folds: 0 },
   { edit: 'no heading any more', changes: { from: 0, to: 2 }, folds: 0 },
+  { edit: 'the heading joined to the hidden text', changes: { from: 2, to: HEADING_END + 1, insert: '火' }, folds: 0 },
 ])('text stays folded under a heading only: $edit', ({ changes, folds }) => {
   expect(foldedRanges(folded().update({ changes }).state).size).toBe(folds);
 });
