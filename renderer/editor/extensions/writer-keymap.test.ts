@@ -53,6 +53,9 @@ test.each([
   [`${front}‸正`, 'Backspace', `${front}‸正`],
   [`${front}‸正`, 'Mod-Backspace', `${front}‸正`],
   ['---\na: b\n---‸', 'Backspace', '---\na: b\n--‸'],
+  // Undoing can leave the caret in hidden front matter.
+  ['---\na: b‸\n---\n正', 'Backspace', '---\na: b‸\n---\n正'],
+  ['---‸\na: b\n---\n正', 'Backspace', '--‸\na: b\n---\n正'],
   [`${front}‸正\n文`, 'Alt-ArrowUp', `${front}‸正\n文`],
   ['# ‸题', 'Enter', '\n# ‸题'],
   ['# ‸题', 'Shift-Enter', '\n# ‸题'],
