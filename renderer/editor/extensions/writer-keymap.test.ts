@@ -107,6 +107,7 @@ test.each<[string, HeadingLevel, HeadingLevel, string]>([
   ['‸文\n# 甲\n### 乙‸', 3, 2, '## ‸文\n## 甲\n## 乙‸'],
   ['##### 标‸题', 3, 3, '### 标‸题'],
   ['#‸ 题', 1, 0, '‸题'],
+  ['## ‸#题', 2, 0, '‸#题'],
   ['‸# 甲\n‸乙', 1, 2, '## ‸甲\n‸乙'],
   ['文‸', 0, 0, '文‸'],
 ])('%j of level %i becomes level %i', (text, before, level, expected) => {
