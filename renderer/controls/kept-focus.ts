@@ -12,6 +12,10 @@ export function keepFocus(): void {
   document.addEventListener('focusin', () => {
     waiting = null;
   });
-  const enabling = new MutationObserver(() => focusWhenEnabled(waiting ?? document.querySelector(':focus')));
+  // Some browsers take the focus from a control as soon as it is disabled, others with the next frame.
+  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    if (!relatedTarget && target instanceof HTMLElement && target.matches(':disabled')) waiting = target;
+  });
+  const enabling = new MutationObserver(() => focusWhenEnabled(waiting));
   enabling.observe(document, { subtree: true, attributeFilter: ['disabled'] });
 }
