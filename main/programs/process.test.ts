@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { isAlive } from '../../tests/agents/install';
+import { isAlive } from '../../tests/processes';
 import { temporaryFolder } from '../../tests/temporary-folder';
 import { type CliProcessOptions, streamCliProcess } from './process';
 

@@ -2,6 +2,7 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'n
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, vi } from 'vitest';
+import { isAlive } from '../processes';
 
 /** One thing that a scripted agent does. The names are those in `scripted-agent.mjs`. */
 export type Step =
@@ -67,13 +68,4 @@ export function installAgent(folder: string, name: string, scenario: Scenario = 
     hasEnded: () =>
       vi.waitFor(() => expect(calls().filter(({ pid }) => pid !== undefined && isAlive(pid))).toEqual([]), 5000),
   };
-}
-
-export function isAlive(pid: number): boolean {
-  try {
-    // A process that has ended keeps its id until the system has collected it.
-    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
-  } catch {
-    return false;
-  }
 }

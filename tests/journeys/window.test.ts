@@ -6,7 +6,8 @@ import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { PAGE_WORLD } from '#shared/page-channel';
-import { isAlive, Program } from './harness';
+import { isAlive } from '../processes';
+import { Program } from './harness';
 
 let program: Program;
 let page: Page;

@@ -1,6 +1,7 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import type { Program } from '../journeys/harness';
+import { processesOf } from '../processes';
 
 const MEGABYTE = 1 << 20;
 
@@ -32,25 +33,11 @@ export async function needsOf(program: Program, page: Page): Promise<Needs> {
     'back end: heap (MB)': Number(heap) / MEGABYTE,
     'back end: all memory (MB)': Number(memory) / MEGABYTE,
     'open files': readdirSync(`/proc/${program.process.pid}/fd`).length,
-    processes: processesOf(program).length,
+    processes: processesOf(program.home).length,
     'page: heap (MB)': usedSize / MEGABYTE,
     'page: nodes': nodes,
     'page: listeners': jsEventListeners,
   };
-}
-
-/** The program and everything that it started, also what has left it since: all of them know its folder. */
-export function processesOf({ home }: Program): number[] {
-  const knows = (pid: string) => {
-    try {
-      return readFileSync(`/proc/${pid}/environ`, 'utf8').includes(home);
-    } catch {
-      return false;
-    }
-  };
-  return readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name) && knows(name))
-    .map(Number);
 }
 
 /** What has grown from the first third to the last, when the program had warmed up. */

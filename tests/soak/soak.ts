@@ -2,11 +2,12 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { dice } from '../dice';
-import { isAlive, Program } from '../journeys/harness';
+import { Program } from '../journeys/harness';
+import { processesOf, survivors } from '../processes';
 import { StubModelServer } from '../stub-model-server';
 import { lastingFolder } from '../temporary-folder';
 import { ACTIONS } from './actions';
-import { growth, type Needs, needsOf, processesOf } from './needs';
+import { growth, type Needs, needsOf } from './needs';
 import { BOOKS, CHAPTERS, Writer } from './writer';
 
 const MINUTE = 60_000;
@@ -92,12 +93,10 @@ function startProgram(): Program {
 /** Quits as a writer does, and returns what is still there afterwards. */
 async function quit(program: Program, writer: Writer): Promise<string[]> {
   await writer.rest();
-  const started = processesOf(program);
+  const started = processesOf(program.home);
   program.process.kill('SIGTERM');
   const code = await Promise.race([program.exitCode(), wait(30_000, 'nothing', { ref: false })]);
   const faults = code === 0 ? [] : [`quitting ended with ${code}`];
-  // The browser takes a moment to end.
-  for (let tries = 0; tries < 50 && started.some(isAlive); tries++) await wait(100);
-  const left = new Set([...started.filter(isAlive), ...processesOf(program)]);
-  return left.size === 0 ? faults : [...faults, `still running after quitting: ${[...left].join(', ')}`];
+  const left = await survivors([...new Set([...started, ...processesOf(program.home)])]);
+  return [...faults, ...left.map((name) => `${name} still runs after quitting`)];
 }

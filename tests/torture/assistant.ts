@@ -1,10 +1,10 @@
-import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { FileChange } from '#shared/records/assistant';
 import { dice } from '../dice';
-import { isAlive, Program } from '../journeys/harness';
+import { Program } from '../journeys/harness';
+import { processesOf, survivors } from '../processes';
 import { StubModelServer, type StubReply } from '../stub-model-server';
 import { lastingFolder } from '../temporary-folder';
 import { BoardHand } from './board-hand';
@@ -106,7 +106,7 @@ export async function tortureAssistant(
       const { writer, drafts: unsaved } = await Writer.open(program, BOOK);
       if (unsaved.length > 0) await writer.save(CHAPTER);
       for (const show of sideshows) for (const what of await show.check(program, crashedAt)) fault(what);
-      for (const { pid, name } of processes) if (isAlive(pid)) fault(`${name} outlived the program`);
+      for (const name of await survivors(processes)) fault(`${name} outlived the program`);
       const offered = (await changesOf(program)).filter(({ changeId }) => !known.has(changeId));
       for (const { changeId } of offered) known.add(changeId);
       for (const [relPath, draft] of Object.entries(found)) {
@@ -217,15 +217,4 @@ async function undo(program: Program, changeId: string): Promise<void> {
     request,
   );
   if (!answer.ok) throw new Error(`${answer.code}: ${answer.error}`);
-}
-
-/** Everything that runs on this data, by what its command line or its environment says. */
-function processesOf(home: string): { pid: number; name: string }[] {
-  const lines = execFileSync('ps', ['axeww', '-o', 'pid=,comm=,args='], { encoding: 'utf8', maxBuffer: 1 << 28 }).split(
-    '\n',
-  );
-  return lines
-    .filter((line) => line.includes(home))
-    .map((line) => line.trim().split(/\s+/))
-    .map(([pid, name]) => ({ pid: Number(pid), name: name! }));
 }
