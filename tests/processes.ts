@@ -15,7 +15,7 @@ export const processesOf = (home: string): number[] =>
 
 /** Gives the processes five seconds to end, and returns the names of those that still run then. */
 export async function survivors(pids: readonly number[]): Promise<string[]> {
-  for (let tries = 0; tries < 50 && pids.some(isAlive); tries++) await wait(100);
+  for (let tries = 0; tries < 250 && pids.some(isAlive); tries++) await wait(20);
   return pids.filter(isAlive).map((pid) => look(pid, 'comm').trim());
 }
 
