@@ -1,8 +1,9 @@
 import type { UpdaterState } from '#shared/records/updater';
 import { textWithin } from '../text-within';
 import { timeLimit } from '../time-limit';
+import { APP_RELEASES_URL } from './endpoints';
 import { type Installer, installerFor, type Machine, type Release, releaseReaders } from './releases';
-import { type ReleaseSource, releaseSources, type SourcePreferences } from './sources';
+import { downloadNodes, type ReleaseSource, releaseSources, type SourcePreferences } from './sources';
 import { fetchWithSafeRedirects, type Network } from './transfer';
 import { compareVersions } from './versions';
 
@@ -12,7 +13,7 @@ const RELEASE_TIMEOUT_MS = 6000;
 const MAX_RELEASE_BYTES = 2 * 1024 * 1024;
 
 /** The running program and how it reaches the network. */
-interface Program {
+export interface Program {
   currentVersion: string;
   machine: Machine;
   network: Network;
@@ -42,8 +43,10 @@ export async function lookForNewVersion(
   if (!isNewer(release, program)) return { news: { status: 'not-available', ...told } };
   const news = { status: 'available', availableVersion: version, releaseName, releaseNotes, ...told } as const;
   // Nobody is led to a page, or given an installer, on the word of a mirror.
-  if (trustLevel !== 'authoritative') return { news };
-  return { news: { ...news, releaseUrl }, installer: installerFor(release, program.machine) };
+  if (trustLevel !== 'authoritative') return { news: { ...news, downloadUrl: APP_RELEASES_URL } };
+  const installer = installerFor(release, program.machine);
+  const [node] = installer ? downloadNodes(prefs, installer) : [];
+  return { news: { ...news, releaseUrl, downloadUrl: node?.url ?? releaseUrl }, installer };
 }
 
 interface Answer {

@@ -7,9 +7,6 @@ import type { Installer } from './releases';
 import type { Source } from './sources';
 import { fetchWithSafeRedirects, type Network } from './transfer';
 
-/** Windows are told of progress no more often. */
-const PROGRESS_INTERVAL_MS = 120;
-
 /** When the next node is tried instead. Tests are less patient. */
 interface Patience {
   connectMs: number;
@@ -23,7 +20,7 @@ interface DownloadOptions {
   network: Network;
   folder: string;
   signal: AbortSignal;
-  onProgress(progress: DownloadProgress, node: Source): void;
+  onProgress(progress: DownloadProgress): void;
   patience?: Patience;
 }
 
@@ -51,11 +48,10 @@ export async function downloadInstaller(
 }
 
 async function downloadFrom(
-  node: Source,
+  { url, label }: Source,
   { file, size, sha512 }: Installer,
   { network, folder, signal, onProgress, patience = PATIENCE }: DownloadOptions,
 ): Promise<string> {
-  const { url, label } = node;
   const path = join(folder, file);
   const partPath = `${path}.${randomUUID()}.part`;
   // A read that never ends cannot look at the clock, so whoever gives up ends the request itself.
@@ -83,7 +79,6 @@ async function downloadFrom(
     speed.start();
     const hash = createHash('sha512');
     let received = 0;
-    let toldAt = 0;
     for await (const chunk of answer.body) {
       received += chunk.length;
       speed.add(chunk.length);
@@ -93,10 +88,9 @@ async function downloadFrom(
       hash.update(chunk);
       await part.appendFile(chunk);
       attempt.signal.throwIfAborted();
-      if (received < size && performance.now() - toldAt < PROGRESS_INTERVAL_MS) continue;
-      toldAt = performance.now();
       const bytesPerSecond = Math.round(speed.rate(received));
-      onProgress({ percent: (received / size) * 100, transferred: received, total: size, bytesPerSecond }, node);
+      const percent = (received / size) * 100;
+      onProgress({ percent, transferred: received, total: size, bytesPerSecond, sourceLabel: label });
     }
     if (received !== size) {
       throw new Error(`${label} 安装包体积不完整（期望 ${size} 字节，实际 ${received} 字节）`);

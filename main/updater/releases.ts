@@ -161,7 +161,8 @@ function readYaml(text: string): { top: Record<string, string>; files: Record<st
   return { top, files };
 }
 
-const pageOf = (version: string) => `${APP_RELEASES_URL}/tag/v${encodeURIComponent(version)}`;
+/** The page of one version. */
+export const pageOf = (version: string) => `${APP_RELEASES_URL}/tag/v${encodeURIComponent(version)}`;
 
 /** Undefined for an address that leads elsewhere. */
 function ownPage(raw: unknown): string | undefined {

@@ -1,31 +1,30 @@
-import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
 import type { DownloadProgress, UpdaterState } from '#shared/records/updater';
+import type { Program } from './check';
 import { APP_RELEASES_URL } from './endpoints';
 import { formatUpdaterError } from './failures';
 import type { Handover } from './install';
-import type { Installer, Machine } from './releases';
-import { downloadNodes, type SourcePreferences } from './sources';
+import type { SourcePreferences } from './sources';
+import { OwnSteps, type Steps } from './steps';
 import { supportOf } from './support';
-import type { Network } from './transfer';
 
 /** How long (ms) after the start the program looks for a new version. */
 const STARTUP_CHECK_DELAY_MS = 2500;
+/** Windows are told of progress no more often. */
+const PROGRESS_INTERVAL_MS = 120;
 
-export interface UpdaterOptions {
-  currentVersion: string;
+export interface UpdaterOptions extends Program {
+  userDataDir: string;
   isPackaged: boolean;
   /** Whether the packager has said where updates come from. */
   hasAppUpdateConfig: boolean;
-  userDataDir: string;
-  machine: Machine;
-  network: Network;
-  getSourcePreferences(): SourcePreferences;
   onStateChange(state: UpdaterState): void;
+  getSourcePreferences(): SourcePreferences;
   handover: Handover;
   /** The program goes on after all. */
   onInstallQuitFailed(): void;
   openExternalUrl(url: string): void;
+  /** Those of an updater that the packager of a build brings. This program is started without, and has its own. */
+  nativeSteps?: Steps;
 }
 
 /** The state before anything is known of a newer version. */
@@ -35,6 +34,7 @@ const NO_NEWS = {
   releaseNotes: undefined,
   releaseDate: undefined,
   releaseUrl: APP_RELEASES_URL,
+  downloadUrl: undefined,
   trustLevel: undefined,
   activeSourceLabel: undefined,
   downloadProgress: undefined,
@@ -53,10 +53,7 @@ export class AppUpdaterService {
   #downloading: Promise<UpdaterState> | null = null;
   #installing = false;
   #startupTimer: NodeJS.Timeout | undefined;
-  /** The installer of the version that was found, as an authoritative source describes it. */
-  #installer: Installer | undefined;
-  /** Where it lies when it has been downloaded. */
-  #installerPath: string | undefined;
+  readonly #steps: Steps;
 
   constructor(private readonly options: UpdaterOptions) {
     const { currentVersion, isPackaged, hasAppUpdateConfig, machine } = options;
@@ -67,6 +64,8 @@ export class AppUpdaterService {
       releaseUrl: APP_RELEASES_URL,
       channelMode: options.getSourcePreferences().updateChannelMode,
     };
+    const { nativeSteps } = options;
+    this.#steps = nativeSteps && this.#state.supportMode === 'native' ? nativeSteps : new OwnSteps(options);
   }
 
   getState = (): UpdaterState => this.#state;
@@ -89,8 +88,7 @@ export class AppUpdaterService {
     this.#sources.abort();
     this.#sources = new AbortController();
     this.#checking = null;
-    if (this.#installerPath) void rm(this.#installerPath, { force: true }).catch(() => {});
-    this.#found(undefined);
+    this.#steps.forget();
     this.#tell({ ...NO_NEWS, status: 'idle', channelMode });
   }
 
@@ -104,16 +102,12 @@ export class AppUpdaterService {
   }
 
   async #check(silent: boolean, signal: AbortSignal): Promise<UpdaterState> {
-    const { getSourcePreferences, machine, network } = this.options;
     this.#tell({ status: 'checking', errorMessage: undefined });
     const checkedAt = () => new Date().toISOString();
     try {
-      const { lookForNewVersion } = await import('./check');
-      const program = { currentVersion: this.#state.currentVersion, machine, network };
-      const finding = await lookForNewVersion(program, getSourcePreferences(), signal);
+      const news = await this.#steps.lookForNewVersion(this.options.getSourcePreferences(), signal);
       signal.throwIfAborted();
-      this.#found(finding?.installer);
-      if (finding) return this.#tell({ ...NO_NEWS, ...finding.news, checkedAt: checkedAt() });
+      if (news) return this.#tell({ ...NO_NEWS, ...news, checkedAt: checkedAt() });
       if (!silent) {
         return this.#tell({
           status: 'not-available',
@@ -134,7 +128,7 @@ export class AppUpdaterService {
 
   /** Where the program cannot replace itself, the download page is opened instead. */
   async downloadUpdate(): Promise<UpdaterState> {
-    const { status, trustLevel, supportMode, availableVersion, channelMode } = this.#state;
+    const { status, trustLevel, supportMode, availableVersion } = this.#state;
     if (status === 'downloaded') return this.#state;
     if (this.#downloading) return this.#downloading;
     if (trustLevel === 'mirror-unverified') {
@@ -149,41 +143,28 @@ export class AppUpdaterService {
     if (status !== 'available' && !(status === 'error' && availableVersion)) {
       throw new Error('当前没有待下载的新版本，请先检查更新。');
     }
-    if (!this.#installer) {
-      const errorMessage =
-        channelMode === 'official-custom'
-          ? '官网主源未提供包含有效 SHA-512 的安装包清单，已拒绝回退下载。'
-          : '官方清单暂未包含当前平台的 SHA-512 校验信息，无法执行应用内静默更新，请点击「手动下载安装」前往官方发布页获取。';
-      return this.#tell({ status: 'error', errorMessage });
-    }
-    this.#downloading = this.#download(this.#installer).finally(() => {
+    this.#downloading = this.#download().finally(() => {
       this.#downloading = null;
     });
     return this.#downloading;
   }
 
-  async #download(installer: Installer): Promise<UpdaterState> {
-    const { getSourcePreferences, network, userDataDir } = this.options;
+  async #download(): Promise<UpdaterState> {
     const { signal } = this.#sources;
-    const nodes = downloadNodes(getSourcePreferences(), installer);
-    const onProgress = (downloadProgress: DownloadProgress, node = nodes[0]) =>
-      this.#tell({
-        status: 'downloading',
-        activeSourceLabel: node?.label,
-        downloadProgress,
-        errorMessage: undefined,
-      });
-    onProgress({ percent: 0, transferred: 0, total: installer.size, bytesPerSecond: 0 });
+    let toldAt = 0;
+    const onProgress = (downloadProgress: DownloadProgress) => {
+      const { percent, sourceLabel: activeSourceLabel } = downloadProgress;
+      const isBetween = percent > 0 && percent < 100;
+      if (signal.aborted || (isBetween && performance.now() - toldAt < PROGRESS_INTERVAL_MS)) return;
+      toldAt = performance.now();
+      this.#tell({ status: 'downloading', activeSourceLabel, downloadProgress, errorMessage: undefined });
+    };
     try {
-      const { downloadInstaller } = await import('./download');
-      const folder = join(userDataDir, 'pending-updates');
-      const path = await downloadInstaller(installer, nodes, { network, folder, signal, onProgress });
-      if (signal.aborted) {
-        await rm(path, { force: true });
-        return this.#state;
-      }
-      this.#installerPath = path;
-      return this.#tell({ status: 'downloaded' });
+      const news = await this.#steps.download(this.options.getSourcePreferences(), signal, onProgress);
+      signal.throwIfAborted();
+      const last = this.#state.downloadProgress!;
+      const downloadProgress = { ...last, percent: 100, transferred: last.total, bytesPerSecond: 0 };
+      return this.#tell({ status: 'downloaded', ...news, downloadProgress });
     } catch (error) {
       if (signal.aborted) return this.#state;
       return this.#tell({ status: 'error', errorMessage: formatUpdaterError(error) });
@@ -199,39 +180,32 @@ export class AppUpdaterService {
       this.openDownloadUrl();
       return { started: false };
     }
-    if (status !== 'downloaded' || !this.#installer || !this.#installerPath) {
-      throw new Error('更新包尚未下载完成，无法立即安装。');
-    }
-    const { machine, handover, onInstallQuitFailed } = this.options;
-    this.#installing = true;
-    try {
-      const { runInstaller } = await import('./install');
-      this.#installing = await runInstaller(this.#installerPath, this.#installer, machine, handover);
-      return { started: this.#installing };
-    } catch (error) {
+    if (status !== 'downloaded') throw new Error('更新包尚未下载完成，无法立即安装。');
+    const { handover, onInstallQuitFailed } = this.options;
+    const goOn = (error: unknown) => {
       this.#installing = false;
       onInstallQuitFailed();
       this.#tell({ status: 'error', errorMessage: formatUpdaterError(error) });
+    };
+    this.#installing = true;
+    try {
+      const isEnding = await this.#steps.install(handover, goOn);
+      // By now it may have failed as well.
+      this.#installing &&= isEnding;
+      return { started: this.#installing };
+    } catch (error) {
+      goOn(error);
       throw error;
     }
   }
 
   openReleasePage = (): { url: string } => this.#open(this.#state.releaseUrl);
 
-  /** Opens the installer's own address where one is known. */
-  openDownloadUrl = (): { url: string } => {
-    const [node] = this.#installer ? downloadNodes(this.options.getSourcePreferences(), this.#installer) : [];
-    return this.#open(node?.url ?? this.#state.releaseUrl);
-  };
+  openDownloadUrl = (): { url: string } => this.#open(this.#state.downloadUrl ?? this.#state.releaseUrl);
 
   #open(url: string): { url: string } {
     this.options.openExternalUrl(url);
     return { url };
-  }
-
-  #found(installer: Installer | undefined): void {
-    this.#installer = installer;
-    this.#installerPath = undefined;
   }
 
   #tell(news: Partial<UpdaterState>): UpdaterState {

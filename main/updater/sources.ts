@@ -26,7 +26,7 @@ export interface ReleaseSource extends Source {
   format: ReleaseFormat;
 }
 
-const GITHUB = 'GitHub 官方源';
+export const GITHUB = 'GitHub 官方源';
 const OFFICIAL = '官网主源';
 
 /** Who can tell of the newest release, in the order in which they are asked. */

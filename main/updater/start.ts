@@ -6,10 +6,10 @@ import type { Area, Ground } from '../ground';
 import { loadedLater } from '../loaded-later';
 import { AppUpdaterService, type UpdaterOptions } from './service';
 
-/** `given` replaces what only tests have another of. */
+/** `given` replaces what tests, or a build with an updater of its packager's, have another of. */
 export function startUpdater(
   { host, ipc, settings, windows, userData }: Ground,
-  given: Partial<Pick<UpdaterOptions, 'network' | 'hasAppUpdateConfig'>> = {},
+  given: Partial<Pick<UpdaterOptions, 'network' | 'hasAppUpdateConfig' | 'nativeSteps'>> = {},
 ): Area & { updater: AppUpdaterService } {
   const { closeCoordinator } = windows;
   const { platform } = host;

@@ -15,6 +15,7 @@ import type { UpdaterState } from '#shared/records/updater';
 import { temporaryFolder } from '../../tests/temporary-folder';
 import { downloadInstaller } from './download';
 import { APP_LATEST_RELEASE_DOWNLOAD_BASE_URL, APP_RELEASES_URL } from './endpoints';
+import { NativeSteps, type NativeUpdater } from './native';
 import { AppUpdaterService, type UpdaterOptions } from './service';
 import type { SourcePreferences } from './sources';
 import { fetchWithSafeRedirects, type HttpAnswer, type Network } from './transfer';
@@ -108,7 +109,7 @@ describe('a download', () => {
         network: network(replies),
         folder,
         signal,
-        onProgress: (_, node) => served.push(node.label),
+        onProgress: ({ sourceLabel }) => served.push(sourceLabel),
         patience,
       },
     );
@@ -337,6 +338,71 @@ describe('the updater', () => {
     expect(states).toEqual([]);
     await vi.advanceTimersByTimeAsync(1);
     expect(states[0]?.status).toBe('checking');
+  });
+
+  test('goes the whole way through an updater that the packager brings', async () => {
+    const listeners: Record<string, (told?: unknown) => void> = {};
+    const tell = (event: string, told?: unknown) => listeners[event]!(told);
+    const native = {
+      on: (event: string, listener: (told: unknown) => void) => (listeners[event] = listener),
+      checkForUpdates: vi.fn(async () => {}),
+      downloadUpdate: vi.fn(async () => {}),
+      quitAndInstall: vi.fn(() => {}),
+    };
+    const updater = start({}, { nativeSteps: new NativeSteps(native as unknown as NativeUpdater) });
+    expect(native).toMatchObject({ autoDownload: false, autoInstallOnAppQuit: true, allowPrerelease: false });
+    const check = (silent = false) => updater.checkForUpdates({ silent });
+
+    expect(await check()).toMatchObject({ status: 'not-available', activeSourceLabel: 'GitHub 官方源' });
+    // A failure that only the event tells of.
+    native.checkForUpdates.mockImplementationOnce(async () => tell('error', new Error('No published versions')));
+    expect(await check()).toMatchObject({
+      status: 'error',
+      errorMessage: expect.stringContaining('暂未找到对应的自动更新清单'),
+    });
+    native.checkForUpdates.mockRejectedValueOnce(new Error('net::ERR_INTERNET_DISCONNECTED'));
+    expect((await check(true)).status).toBe('idle');
+
+    native.checkForUpdates.mockImplementation(async () =>
+      tell('update-available', { version: 'v3.0.0', releaseNotes: '<p>新</p>', releaseDate: '2027-01-01' }),
+    );
+    expect(await check(true)).toMatchObject({
+      status: 'available',
+      availableVersion: '3.0.0',
+      releaseName: 'v3.0.0',
+      releaseNotes: '新',
+      releaseUrl: `${APP_RELEASES_URL}/tag/v3.0.0`,
+      trustLevel: 'authoritative',
+    });
+    prefs = { updateChannelMode: 'official-custom' };
+    expect((await updater.downloadUpdate()).errorMessage).toContain('已拒绝回退下载');
+    prefs = { updateChannelMode: 'auto' };
+    native.downloadUpdate.mockRejectedValueOnce(new Error('坏了'));
+    expect(await updater.downloadUpdate()).toMatchObject({ status: 'error', errorMessage: '坏了' });
+
+    states.length = 0;
+    native.downloadUpdate.mockImplementationOnce(async () => {
+      tell('download-progress', { percent: 100.1, transferred: 9, total: 9, bytesPerSecond: 3 });
+      tell('update-downloaded', { version: '3.0.1' });
+    });
+    const sourceLabel = 'GitHub 官方源';
+    expect(await updater.downloadUpdate()).toMatchObject({
+      status: 'downloaded',
+      availableVersion: '3.0.1',
+      releaseNotes: '新',
+      downloadProgress: { percent: 100, transferred: 9, total: 9, bytesPerSecond: 0, sourceLabel },
+    });
+    expect(states.map(({ downloadProgress }) => downloadProgress?.percent)).toEqual([0, 100, 100]);
+
+    askWindows = async () => false;
+    expect(await updater.installUpdate()).toEqual({ started: false });
+    expect(native.quitAndInstall).not.toHaveBeenCalled();
+    askWindows = async () => true;
+    expect(await updater.installUpdate()).toEqual({ started: true });
+    expect(native.quitAndInstall).toHaveBeenCalledWith(true, true);
+    tell('error', new Error('装不上'));
+    expect(opened).toEqual(['goes on']);
+    expect(updater.getState()).toMatchObject({ status: 'error', errorMessage: '装不上' });
   });
 
   test('opens the download page where it cannot replace itself', async () => {
