@@ -12,13 +12,25 @@ export const isVersion = (text: string) => text.length <= MAX_VERSION_CHARS && V
 
 /** Negative when the first version is older, positive when it is newer. */
 export function compareVersions(a: string, b: string): number {
-  const [, numbers = a, preview] = VERSION_RE.exec(a) ?? [];
-  const [, otherNumbers = b, otherPreview] = VERSION_RE.exec(b) ?? [];
-  const order = compareCounting(numbers, otherNumbers);
+  const [, numbers, preview] = VERSION_RE.exec(a) ?? [];
+  const [, otherNumbers, otherPreview] = VERSION_RE.exec(b) ?? [];
+  if (!numbers || !otherNumbers) return a.localeCompare(b);
+  const order = compareParts(numbers, otherNumbers);
   if (order !== 0 || preview === otherPreview) return order;
   // A version comes after its own previews.
-  return preview && otherPreview ? compareCounting(preview, otherPreview) : preview ? -1 : 1;
+  return preview && otherPreview ? compareParts(preview, otherPreview) : preview ? -1 : 1;
 }
 
-/** Of two numbers the smaller comes first, however many digits it has; letters come after numbers. */
-const compareCounting = (a: string, b: string) => a.localeCompare(b, 'en', { numeric: true });
+/** Part by part: numbers by their size, however many digits they have, then words; whoever has more parts is newer. */
+function compareParts(a: string, b: string): number {
+  const [parts, others] = [a.split('.'), b.split('.')];
+  for (const [index, part] of parts.entries()) {
+    const other = others[index];
+    if (other === undefined) return 1;
+    const isNumber = /^\d+$/.test(part);
+    if (isNumber !== /^\d+$/.test(other)) return isNumber ? -1 : 1;
+    const order = part.localeCompare(other, undefined, { numeric: isNumber });
+    if (order !== 0) return order;
+  }
+  return parts.length - others.length;
+}
