@@ -65,8 +65,9 @@ describe('what comes with a release', () => {
       releaseReaders['github-api'](JSON.stringify({ tag_name: 'v2.0.0', html_url }), '源')?.releaseUrl;
     expect(read(`${APP_RELEASES_URL}/tag/2.0.0`)).toBe(`${APP_RELEASES_URL}/tag/2.0.0`);
     for (const other of [`${APP_REPO_URL}-evil/releases`, `${APP_REPO_URL}/../x`, 'https://github.com/other/program']) {
-      expect(read(other)).toBe(`${APP_RELEASES_URL}/tag/v2.0.0`);
+      expect(read(other)).toBe(APP_RELEASES_URL);
     }
+    expect(read('')).toBe(`${APP_RELEASES_URL}/tag/v2.0.0`);
   });
 
   test.each<[unknown, string | undefined]>([

@@ -87,7 +87,7 @@ export const releaseReaders = {
       releaseName: trimmedText(raw.name) ?? `v${version}`,
       releaseNotes: normalizeReleaseNotes(raw.body),
       releaseDate: trimmedText(raw.published_at),
-      releaseUrl: ownPage(raw.html_url) ?? pageOf(version),
+      releaseUrl: raw.html_url ? ownPage(raw.html_url) : pageOf(version),
       installers: {},
     };
   },
@@ -164,8 +164,8 @@ function readYaml(text: string): { top: Record<string, string>; files: Record<st
 /** The page of one version. */
 export const pageOf = (version: string) => `${APP_RELEASES_URL}/tag/v${encodeURIComponent(version)}`;
 
-/** Undefined for an address that leads elsewhere. */
-function ownPage(raw: unknown): string | undefined {
+/** An address that leads elsewhere becomes that of all our releases. */
+function ownPage(raw: unknown): string {
   const url = typeof raw === 'string' && URL.canParse(raw) ? new URL(raw).href : '';
-  return url.toLowerCase().startsWith(`${APP_REPO_URL}/`.toLowerCase()) ? url : undefined;
+  return url.toLowerCase().startsWith(`${APP_REPO_URL}/`.toLowerCase()) ? url : APP_RELEASES_URL;
 }
