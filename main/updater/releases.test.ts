@@ -104,6 +104,7 @@ test.each<[SourcePreferences, string[], string[]]>([
   const sources = releaseSources(prefs, 'win32');
   expect(sources.authoritative.map(({ format }) => format)).toEqual(['release-meta', 'latest-yml', 'github-api']);
   expect(sources.mirrors.map(({ label }) => label)).toEqual(mirrors);
+  expect(releaseSources(prefs, 'freebsd').authoritative.map(({ format }) => format)).not.toContain('latest-yml');
   const installer = { version: '2.0.0', file: 'a.exe', size: 1, sha512 };
   expect(downloadNodes(prefs, installer).map(({ label }) => label)).toEqual(nodes);
 });

@@ -28,6 +28,8 @@ export interface ReleaseSource extends Source {
 
 export const GITHUB = 'GitHub 官方源';
 const OFFICIAL = '官网主源';
+/** The packager writes one for each system that it makes installers for. */
+const MANIFESTS: Record<string, string> = { linux: 'latest-linux.yml', win32: 'latest.yml', darwin: 'latest.yml' };
 
 /** Who can tell of the newest release, in the order in which they are asked. */
 export function releaseSources(
@@ -48,10 +50,11 @@ export function releaseSources(
     format,
   });
   const meta = fileIn('release-meta.json', 'release-meta');
-  const yaml = fileIn(platform === 'linux' ? 'latest-linux.yml' : 'latest.yml', 'latest-yml');
+  const manifest = MANIFESTS[platform];
+  const trustedFiles = manifest ? [meta, fileIn(manifest, 'latest-yml')] : [meta];
   return {
     authoritative: [
-      ...trusted.flatMap((folder) => [meta(folder), yaml(folder)]),
+      ...trusted.flatMap((folder) => trustedFiles.map((file) => file(folder))),
       { url: APP_LATEST_RELEASE_API_URL, label: 'GitHub Releases API', format: 'github-api' },
     ],
     mirrors: mirrors.map(meta),

@@ -5,6 +5,7 @@ import { followUp } from '../follow-up';
 import type { Area, Ground } from '../ground';
 import { loadedLater } from '../loaded-later';
 import { AppUpdaterService, type UpdaterOptions } from './service';
+import { cleanVersion } from './versions';
 
 /** `given` replaces what tests, or a build with an updater of its packager's, have another of. */
 export function startUpdater(
@@ -14,7 +15,7 @@ export function startUpdater(
   const { closeCoordinator } = windows;
   const { platform } = host;
   const updater = new AppUpdaterService({
-    currentVersion: host.appVersion || APP_VERSION_FALLBACK,
+    currentVersion: cleanVersion(host.appVersion) || APP_VERSION_FALLBACK,
     isPackaged: host.isPackaged,
     hasAppUpdateConfig: existsSync(join(host.resourcesPath, 'app-update.yml')),
     userDataDir: userData,

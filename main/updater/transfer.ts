@@ -78,6 +78,7 @@ async function resolvePublicHost({ resolve }: Network, hostname: string): Promis
   const family = isIP(host);
   if (family) return [{ address: host, family }];
   const addresses = await resolve(host);
+  if (addresses.length === 0) throw new Error(`无法解析更新服务器主机名 (${host})`);
   if (addresses.some(({ address }) => isDisallowedUpdateHostname(address))) {
     throw new Error(`更新服务器主机 (${host}) 解析到了私网或保留地址，已拦截`);
   }

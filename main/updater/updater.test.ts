@@ -36,7 +36,8 @@ type Reply = {
 function network(replies: Record<string, Reply | (() => Reply)>, addresses: Record<string, string> = {}) {
   const asked: string[] = [];
   const net: Network = {
-    resolve: async (host) => [{ address: addresses[host] ?? '93.184.216.34', family: 4 }],
+    resolve: async (host) =>
+      host === 'nowhere.example' ? [] : [{ address: addresses[host] ?? '93.184.216.34', family: 4 }],
     async get(url, { signal }): Promise<HttpAnswer> {
       asked.push(url);
       const [, found] = Object.entries(replies).find(([start]) => url.startsWith(start)) ?? [];
@@ -68,6 +69,7 @@ describe('a request', () => {
         'https://a.example/x': { body: '好' },
         'https://a.example/in': to('https://10.0.0.1/x'),
         'https://a.example/named': to('https://inside.example/x'),
+        'https://a.example/lost': to('https://nowhere.example/x'),
         'https://a.example/plain': to('http://a.example/x'),
         'https://a.example/loop': to('/loop'),
         'https://a.example/none': to(),
@@ -81,6 +83,7 @@ describe('a request', () => {
     await refused('ok').toThrow('不允许包含查询参数');
     await refused('in').toThrow('禁止指向本机、回环或局域网地址');
     await refused('named').toThrow('解析到了私网或保留地址，已拦截');
+    await refused('lost').toThrow('无法解析更新服务器主机名 (nowhere.example)');
     await refused('plain').toThrow('必须使用 HTTPS 协议');
     await refused('none').toThrow('但缺少 Location');
     net.asked.length = 0;
