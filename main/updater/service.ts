@@ -88,6 +88,7 @@ export class AppUpdaterService {
     this.#sources.abort();
     this.#sources = new AbortController();
     this.#checking = null;
+    this.#downloading = null;
     this.#steps.forget();
     this.#tell({ ...NO_NEWS, status: 'idle', channelMode });
   }
@@ -143,14 +144,14 @@ export class AppUpdaterService {
     if (status !== 'available' && !(status === 'error' && availableVersion)) {
       throw new Error('当前没有待下载的新版本，请先检查更新。');
     }
-    this.#downloading = this.#download().finally(() => {
-      this.#downloading = null;
+    const { signal } = this.#sources;
+    this.#downloading = this.#download(signal).finally(() => {
+      if (!signal.aborted) this.#downloading = null;
     });
     return this.#downloading;
   }
 
-  async #download(): Promise<UpdaterState> {
-    const { signal } = this.#sources;
+  async #download(signal: AbortSignal): Promise<UpdaterState> {
     let toldAt = 0;
     const onProgress = (downloadProgress: DownloadProgress) => {
       const { percent, sourceLabel: activeSourceLabel } = downloadProgress;

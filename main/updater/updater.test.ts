@@ -330,6 +330,21 @@ describe('the updater', () => {
     expect(states).toHaveLength(told);
   });
 
+  test('downloads from the new sources while an old one is still being looked up', async () => {
+    const net = network({ [META]: meta('2.0.0', { assets }), [APP_RELEASES_URL]: { body: installer } });
+    const { resolve } = net;
+    const lookUp = vi.fn(() => new Promise<never>(() => {}));
+    net.resolve = async (host) => (host.endsWith('.invalid') ? lookUp() : resolve(host));
+    const updater = start({}, { network: net });
+    await updater.checkForUpdates({ silent: false });
+    void updater.downloadUpdate();
+    await vi.waitFor(() => expect(lookUp).toHaveBeenCalled());
+    prefs = { updateChannelMode: 'github-direct' };
+    updater.followNewSources();
+    await updater.checkForUpdates({ silent: false });
+    expect((await updater.downloadUpdate()).status).toBe('downloaded');
+  });
+
   test('looks once after the start, unless the writer does not want it', async () => {
     vi.useFakeTimers();
     const updater = start({});
