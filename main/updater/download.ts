@@ -68,7 +68,11 @@ async function downloadFrom(
   });
   let part: FileHandle | undefined;
   try {
-    const answer = await fetchWithSafeRedirects(network, url, { label, signal: attempt.signal, allowQuery: true });
+    const answer = await Promise.race([
+      fetchWithSafeRedirects(network, url, { label, signal: attempt.signal, allowQuery: true }),
+      // Looking up a name has no end of its own.
+      failureOf(attempt.signal),
+    ]);
     clearTimeout(connecting);
     if (answer.status < 200 || answer.status > 299) throw new Error(`${label} 返回 HTTP ${answer.status}`);
     const length = Number(answer.headers['content-length']);
@@ -114,6 +118,10 @@ async function downloadFrom(
     await rm(partPath, { force: true }).catch(() => {});
   }
 }
+
+/** Fails when the signal aborts. */
+const failureOf = (signal: AbortSignal) =>
+  new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
 
 /** Measures a transfer, and tells when it was too slow for a whole window. */
 class SpeedWindow {

@@ -104,7 +104,7 @@ describe('a download', () => {
     [folder, served] = [temporaryFolder(), []];
   });
   const patience = { connectMs: 5000, speedWindowMs: 200, minBytesPerSecond: 1_000_000 };
-  const download = (replies: Record<string, Reply>, signal = new AbortController().signal) =>
+  const download = (replies: Record<string, Reply>, signal = new AbortController().signal, options = {}) =>
     downloadInstaller(
       { version: '2.0.0', file: FILE, size: installer.length, sha512 },
       Object.keys(replies).map((url, index) => ({ url: url + FILE, label: `节点${index + 1}` })),
@@ -114,6 +114,7 @@ describe('a download', () => {
         signal,
         onProgress: ({ sourceLabel }) => served.push(sourceLabel),
         patience,
+        ...options,
       },
     );
 
@@ -132,6 +133,15 @@ describe('a download', () => {
     expect(served.at(-1)).toBe('节点6');
     expect(readFileSync(path)).toEqual(installer);
     expect(readdirSync(folder)).toEqual([FILE]);
+  });
+
+  test('does not wait for a name that is looked up without end', async () => {
+    const lost = { ...network({}), resolve: () => new Promise<never>(() => {}) };
+    const failing = download({ 'https://1.example/': {} }, undefined, {
+      network: lost,
+      patience: { ...patience, connectMs: 30 },
+    });
+    await expect(failing).rejects.toThrow('节点1: 连接 节点1 超时（>30ms）');
   });
 
   test('tells why every node failed, and leaves nothing', async () => {
