@@ -63,7 +63,7 @@ function Identity({ state, source }: { state: UpdaterState | null; source: strin
         <LindormelLogo size={40} />
         <h3>
           {APP_NAME} <small>(Lindormel)</small>{' '}
-          <span className="tag is-plain">v{state?.currentVersion ?? APP_VERSION_FALLBACK}</span>
+          <span className="tag is-plain">v{state?.currentVersion ?? appInfo?.version ?? APP_VERSION_FALLBACK}</span>
         </h3>
         <span className={`sign ${supportMode === 'native' ? 'is-success' : ''}`}>
           {supportMode === 'native' ? '支持应用内一键更新' : supportMode === 'manual' ? '下载页手动更新' : '开发态运行'}

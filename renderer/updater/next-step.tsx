@@ -13,10 +13,10 @@ export function NextStep({ state, download, install }: NextStepProps) {
   const isSaving = useUpdaterStore((store) => store.savingBeforeInstall);
   const { openDownloadUrl, downloadUpdate, installUpdate } = useUpdaterStore.getState();
   const { label, run } =
-    state.status === 'downloaded'
-      ? { label: install, run: installUpdate }
-      : state.trustLevel === 'mirror-unverified'
-        ? { label: '前往下载页手动更新', run: openDownloadUrl }
+    state.trustLevel === 'mirror-unverified'
+      ? { label: '前往下载页手动更新', run: openDownloadUrl }
+      : state.status === 'downloaded'
+        ? { label: install, run: installUpdate }
         : state.supportMode === 'native'
           ? { label: download, run: downloadUpdate }
           : { label: '高速下载新版', run: openDownloadUrl };

@@ -61,7 +61,7 @@ export function UpdateProgressCard() {
       {state && <Progress state={state} />}
       {releaseNotes && (
         <div className="notes">
-          <h4>更新日志 v{availableVersion}</h4>
+          <h4>更新日志{availableVersion && ` v${availableVersion}`}</h4>
           <AssistantMarkdown content={releaseNotes} />
         </div>
       )}
@@ -76,31 +76,29 @@ export function UpdateProgressCard() {
 }
 
 function Progress({ state }: { state: UpdaterState }) {
-  const { status, availableVersion: version, activeSourceLabel, downloadProgress } = state;
+  const { status, availableVersion: version, activeSourceLabel } = state;
   const isUnproven = state.trustLevel === 'mirror-unverified';
   const isReady = status === 'downloaded';
 
-  if (status === 'downloading' && downloadProgress) {
-    const { transferred, total, bytesPerSecond, percent } = downloadProgress;
+  if (status === 'downloading') {
+    const { transferred = 0, total = 0, bytesPerSecond = 0, percent = 0 } = state.downloadProgress ?? {};
     return (
       <div className="update">
         <header className="update-head">
           <i className="spinner" />
-          <span>正在下载更新包 v{version}…</span>
+          <span>正在下载更新包{version && ` v${version}`}…</span>
           <span className="tag">{activeSourceLabel}</span>
           <output>{percent.toFixed(1)}%</output>
         </header>
         <ProgressBar label="下载进度" percent={percent} />
         <footer className="update-foot">
-          <span>
-            {formatBytes(transferred)} / {formatBytes(total)}
-          </span>
+          <span>{total > 0 ? `${formatBytes(transferred)} / ${formatBytes(total)}` : '正在连接下载节点…'}</span>
           <span>{bytesPerSecond > 0 && `${formatBytes(bytesPerSecond)}/s`}</span>
         </footer>
       </div>
     );
   }
-  if (status !== 'available' && !isReady) return null;
+  if (!(status === 'available' && version) && !isReady) return null;
 
   const StateIcon = isUnproven ? ShieldWarning : isReady ? CheckCircle : CloudArrowDown;
   const released = isReady ? '' : formatDateTime(state.releaseDate);
@@ -109,7 +107,7 @@ function Progress({ state }: { state: UpdaterState }) {
       <header className="update-head">
         <StateIcon className="icon" />
         <span>
-          {isReady ? '新版本' : '发现新版本'} <b>v{version}</b>
+          {isReady ? '新版本' : '发现新版本'} {version && <b>v{version}</b>}
           {isReady && ' 已下载并通过校验'}
         </span>
         <span className={`tag ${isUnproven ? 'is-warning' : isReady ? 'is-success' : ''}`}>{activeSourceLabel}</span>

@@ -67,13 +67,27 @@ test('a notice that was closed comes back with the next version', async () => {
   expect(isUpdateNoticeShown(store())).toBe(true);
 });
 
-test('a version that only a mirror knows is never installed from here', async () => {
+test('a notice shows what is known, also where the packager’s updater tells little', async () => {
   await act(() => root.render(<UpdateBanner />));
-  await show({ trustLevel: 'mirror-unverified' });
-  await press('前往下载页手动更新');
-  expect(bridge.asked.at(-1)?.channel).toBe('updater:openDownloadUrl');
-  expect(document.body.textContent).toContain('发现新版本v2.0.0');
+  await show({ availableVersion: undefined });
+  expect(isUpdateNoticeShown(store())).toBe(true);
+  expect(document.querySelector('h2')?.textContent).toBe('发现新版本');
+  expect(document.querySelector('[aria-label=本次忽略更新]')).toBeNull();
+  const downloadProgress = { percent: 0, transferred: 0, total: 0, bytesPerSecond: 0, sourceLabel: '' };
+  await show({ status: 'downloading', downloadProgress });
+  expect(document.querySelector('p')?.textContent).toBe('正在连接高速下载节点…');
 });
+
+test.each(['available', 'downloaded'] as const)(
+  'a version that only a mirror knows is not installed, %s',
+  async (status) => {
+    await act(() => root.render(<UpdateBanner />));
+    await show({ status, trustLevel: 'mirror-unverified' });
+    await press('前往下载页手动更新');
+    expect(bridge.asked.at(-1)?.channel).toBe('updater:openDownloadUrl');
+    expect(document.body.textContent).toContain('发现新版本v2.0.0');
+  },
+);
 
 test('a state that was pushed is not undone by an older answer', async () => {
   bridge.back['app:getInfo'] = () => ({ version: '1.0.0' }) as never;
