@@ -115,7 +115,7 @@ function UpdateSources({ channelMode }: { channelMode: UpdateChannelMode }) {
     setFolder(savedFolder);
     setMirror(savedMirror);
     if (isSpecial) setOpen(true);
-  }, [savedFolder, savedMirror, isSpecial]);
+  }, [channelMode, savedFolder, savedMirror, isSpecial]);
 
   async function save(patch: AppSettingsPatch, done: string): Promise<void> {
     setSaving(true);

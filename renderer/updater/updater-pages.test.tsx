@@ -111,16 +111,25 @@ test('nothing is installed while a document could not be saved', async () => {
   expect(store()).toMatchObject({ savingBeforeInstall: false, actionError: '坏了' });
 });
 
-test('a refused address stays in its field', async () => {
+test('a refused address stays in its field until another mode is chosen', async () => {
   useWorkspaceStore.setState({ settings: { updateChannelMode: 'official-custom' } as AppSettings });
   await act(() => root.render(<AboutUpdateTab />));
   const [folder] = document.querySelectorAll('input');
-  await act(async () => {
-    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(folder, 'http://x');
-    folder!.dispatchEvent(new Event('input', { bubbles: true }));
-  });
+  const type = (field: HTMLInputElement, text: string) =>
+    act(async () => {
+      Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, text);
+      field.dispatchEvent(new Event('input', { bubbles: true }));
+    });
+  await type(folder!, 'http://x');
   await press('保存源配置');
   await act(() => bridge.refuse('settings:updateApp', '自有官网更新源必须使用安全的 https:// 协议'));
   expect(document.querySelector('[role=alert]')?.textContent).toContain('必须使用安全的 https:// 协议');
   expect(folder!.value).toBe('http://x');
+
+  // With another mode in use, the fields show what is in use too.
+  const settings = { updateChannelMode: 'auto', customUpdateBaseUrl: 'https://a.example' } as AppSettings;
+  await act(() => useWorkspaceStore.setState({ settings }));
+  await type(folder!, 'https://b.example');
+  await act(() => useWorkspaceStore.setState({ settings: { ...settings, updateChannelMode: 'official-custom' } }));
+  expect(folder!.value).toBe('https://a.example');
 });
