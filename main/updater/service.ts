@@ -23,7 +23,7 @@ export interface UpdaterOptions extends Program {
   /** The program goes on after all. */
   onInstallQuitFailed(): void;
   openExternalUrl(url: string): void;
-  /** Those of an updater that the packager of a build brings. This program is started without, and has its own. */
+  /** For a build whose packager brings an updater: see `native.ts`. This program is started without. */
   nativeSteps?: Steps;
 }
 

@@ -10,7 +10,7 @@ import { downloadNodes, type SourcePreferences } from './sources';
 export interface Steps {
   /** Null when there is no release at all. */
   lookForNewVersion(prefs: SourcePreferences, signal: AbortSignal): Promise<Partial<UpdaterState> | null>;
-  /** Downloads the version that was found. Where this is possible, it tells of its progress at once. */
+  /** Downloads the version that was found, and tells of its progress from the very start. */
   download(prefs: SourcePreferences, signal: AbortSignal, onProgress: OnProgress): Promise<Partial<UpdaterState>>;
   /** Ends the program in favour of the new version, when every window agrees. */
   install(handover: Handover, onLateFailure: (error: unknown) => void): Promise<boolean>;
@@ -20,7 +20,7 @@ export interface Steps {
 
 export type OnProgress = (progress: DownloadProgress) => void;
 
-/** An installer may come from anywhere. It is run when it is what an authoritative source has described. */
+/** Our own way: an installer may come from anywhere, but it has to be what an authoritative source described. */
 export class OwnSteps implements Steps {
   /** Of the version that was found. */
   #installer: Installer | undefined;
