@@ -155,6 +155,13 @@ test('a folder that is being read shows how far it is, until the list is read ag
   await act(() => bridge.push('kb:syncProgress', { ...step, phase: 'done' }));
   expect(document.querySelector('[role=progressbar]')).toBeNull();
   expect(bridge.count('kb:getOverview')).toBe(2);
+
+  // The request that adds a folder is answered when all of it has been read.
+  await press('挂载本地文件夹');
+  bridge.back['kb:getOverview'] = () => mounts(mount('手记'), mount('方志', { syncing: true }));
+  await act(() => bridge.push('kb:syncProgress', { ...step, mountId: '方志', phase: 'scanning' }));
+  await act(() => bridge.push('kb:syncProgress', { ...step, mountId: '方志', currentFile: '渡口.md' }));
+  expect(shown()).toContain('正在索引 (5/4)：渡口.md');
 });
 
 test('a folder that could not be read is not called synchronised', async () => {

@@ -19,7 +19,7 @@ export function MountsSection({ book }: { book: Book | null }) {
   const bookKey = book?.key ?? null;
   const shelf = useOverview(bookKey, api.kb.getOverview);
   const [isSyncing, setSyncing] = useState(false);
-  const progress = useSyncProgress(shelf.load);
+  const progress = useSyncProgress(shelf);
   const { overview, setStatus } = shelf;
   const mounts = overview?.mounts ?? [];
 
@@ -125,11 +125,13 @@ export function MountsSection({ book }: { book: Book | null }) {
 const isOver = ({ phase }: KbSyncProgress) => phase === 'done' || phase === 'error';
 
 /** The last news of each folder that was read since the section is shown. */
-function useSyncProgress(onOver: () => Promise<void>): Record<string, KbSyncProgress> {
+function useSyncProgress({ overview, load }: Overview<KbOverview>): Record<string, KbSyncProgress> {
   const [progress, setProgress] = useState<Record<string, KbSyncProgress>>({});
   const take = useEffectEvent((event: KbSyncProgress) => {
     setProgress((others) => ({ ...others, [event.mountId]: event }));
-    if (isOver(event)) void onOver();
+    // A folder that is being added is answered for only when all of it has been read, which may take minutes.
+    const isNew = event.phase === 'scanning' && !overview?.mounts.some(({ id }) => id === event.mountId);
+    if (isNew || isOver(event)) void load();
   });
   useEffect(() => api.onKbSyncProgress((event) => take(event)), []);
   return progress;
