@@ -175,6 +175,15 @@ test('a folder that could not be read is not called synchronised', async () => {
     expect(shown()).toContain('未能完整同步：「手记」已不在原处');
     expect(shown()).not.toContain('同步完成');
   }
+
+  // Who removes the folder meanwhile hears nothing more about it.
+  bridge.back['kb:syncMount'] = undefined;
+  await press('立即同步', 1);
+  await press('从参考书架移除');
+  await act(() => bridge.answer('kb:syncMount', gone));
+  await act(() => bridge.answer('kb:removeMount', mounts()));
+  expect(shown()).toContain('已从参考书架移除「手记」');
+  expect(shown()).not.toContain('未能完整同步');
 });
 
 test('works are imported for study, also those before one that cannot be read', async () => {

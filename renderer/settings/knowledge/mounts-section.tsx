@@ -164,6 +164,8 @@ function Mount({ mount, progress, book, shelf }: MountProps) {
     const overview = await shelf.ask(api.kb.removeMount({ mountId, bookKey }));
     if (!overview) return;
     shelf.show(overview);
+    // A sync that was ended by this has answered meanwhile.
+    shelf.setError('');
     shelf.setStatus(`已从参考书架移除「${name}」，原文件夹未受影响。`);
   }
 
