@@ -96,6 +96,8 @@ function parseDocxStylesMap(stylesXml: string): Styles {
 
 /** Elements of a paragraph whose texts are not part of it: deleted passages and the codes of fields. */
 const HIDDEN = ['del', 'instrtext'];
+/** Word writes a text box twice: the second time for programs that know only its older form. */
+const OLDER_FORM = 'mc:fallback';
 
 function* paragraphsOf(xml: string, styles: Styles): Generator<{ text: string; level?: number }> {
   const word = new WordNames(xml);
@@ -108,8 +110,10 @@ function* paragraphsOf(xml: string, styles: Styles): Generator<{ text: string; l
   let isText = false;
   let outline: number | undefined;
   let style: string | null = null;
+  /** The paragraphs that text boxes hang on. They go on after the paragraphs of the box. */
+  const interrupted: { texts: string[] | null; level?: number }[] = [];
 
-  for (const token of markupTokens(xml)) {
+  for (const token of markupTokens(xml, [OLDER_FORM])) {
     if ('text' in token) {
       if (isText) texts?.push(decodeXmlEntities(token.text));
       continue;
@@ -117,7 +121,13 @@ function* paragraphsOf(xml: string, styles: Styles): Generator<{ text: string; l
     const name = word.localName(token);
     const { kind } = token;
     if (!name) continue;
-    if (!texts) {
+    if (name === 'txbxcontent' && kind !== 'empty' && !skipped) {
+      if (kind === 'open') interrupted.push({ texts, level });
+      const resumed = kind === 'close' ? interrupted.pop() : undefined;
+      texts = resumed?.texts ?? null;
+      level = resumed?.level;
+      isLevelKnown = true;
+    } else if (!texts) {
       if (name !== 'p' || kind !== 'open') continue;
       texts = [];
       level = outline = undefined;

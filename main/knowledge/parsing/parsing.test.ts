@@ -223,6 +223,18 @@ describe('DOCX', () => {
     expect(await parseDocxBuffer(bare, '文件名')).toEqual(document);
   });
 
+  test('keeps the sentence that a text box hangs on', async () => {
+    const box = '<w:txbxContent><w:p><w:r><w:t>旁注</w:t></w:r></w:p></w:txbxContent>';
+    const drawn = `<mc:AlternateContent><mc:Choice>${box}</mc:Choice><mc:Fallback>${box}</mc:Fallback></mc:AlternateContent>`;
+    const hanging = await parts((xml) => xml.replace('<w:t>大章', `${drawn}$&`));
+    const { paragraphs } = await parseDocxBuffer(hanging, '');
+    expect(paragraphs.map(({ chapterTitle, text }) => [chapterTitle, text]).slice(1, 4)).toEqual([
+      ['小 节', '小 节'],
+      ['小 节', '旁注'],
+      ['大章', '大章'],
+    ]);
+  });
+
   test('with declarations is refused', async () => {
     await expect(parseDocxBuffer(await parts((xml) => `<!DOCTYPE x>${xml}`), '')).rejects.toThrow('DTD/实体声明');
     await expect(parseDocxBuffer(await zip({ a: '' }), '')).rejects.toThrow('DOCX 缺少 word/document.xml 正文内容');
