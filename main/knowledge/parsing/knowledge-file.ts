@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { posix } from 'node:path';
 import type { KbDocFormat, KbDocKind } from '#shared/records/knowledge';
 import { cleanMarkdownForPureCopy } from '#shared/text/clean-text';
-import { aliasesOf, parseSimpleFrontmatter } from '#shared/text/front-matter';
+import { parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { normalizeLineEnds } from '#shared/text/line-ends';
 import { trimmedText } from '#shared/values';
 import { LONG_WORK_WINDOW, type PassageChunk, passageChunks, type SourceParagraph, type WindowSize } from '../passages';
@@ -113,8 +113,8 @@ const READERS: Record<KbDocFormat, (bytes: Buffer, baseName: string) => Promise<
     const lines = linesOf(body);
     const headings = lines.map((line) => (headingOf(line) ?? '').replace(/(?<!\s)\s+#+$/, '')).filter(Boolean);
     const title = trimmedText(frontmatter.title) ?? headings[0] ?? baseName;
-    const tags = namesIn(frontmatter.tags ?? frontmatter.tag ?? []);
-    const aliases = namesIn(aliasesOf(frontmatter));
+    const tags = namesIn(frontmatter.tags ?? frontmatter.tag);
+    const aliases = namesIn(frontmatter.aliases, frontmatter.alias);
     const searched = [...tags, ...aliases, ...headings.slice(0, MAX_SEARCHED_HEADINGS)];
     return {
       title,
@@ -171,9 +171,9 @@ function markdownToParagraphs(lines: readonly string[], title: string): SourcePa
 
 const headingOf = (line: string) => /^#{1,6}\s+(.+)$/.exec(line)?.[1];
 
-/** Tags or names from front matter: a list, or a text with commas. */
-function namesIn(value: string | string[]): string[] {
-  const names = [value].flat().flatMap((text) => text.split(/[,，]/));
+/** Tags or names from front matter, each value a list or a text with commas. */
+function namesIn(...values: (string | string[] | undefined)[]): string[] {
+  const names = values.flatMap((value = []) => (typeof value === 'string' ? value.split(/[,，]/) : value));
   return [...new Set(names.map((name) => name.trim().replace(/^#/, '')))].filter(
     (name) => name.length >= 1 && name.length <= MAX_NAME_CHARS,
   );

@@ -260,19 +260,19 @@ describe('knowledge files', () => {
   test('a note', async () => {
     const note = await parse(
       '设定/北境.md',
-      '---\ntags: [城市, #北境]\naliases: [北境地图]\n---\n## 第一节 ##\n\n**雪**\n```\n正文',
+      '---\ntags: 城市，#北境\naliases: [北境地图, "雪城，旧称"]\n---\n## 第一节 ##\n\n**雪**\n```\n正文',
     );
     expect(note).toMatchObject({
       title: '第一节',
       docKind: 'note',
       tags: ['城市', '北境'],
-      aliases: ['北境地图'],
+      aliases: ['北境地图', '雪城，旧称'],
       headings: ['第一节'],
       fullText: '## 第一节 ##\n\n**雪**\n```\n正文',
     });
     expect(note!.paragraphs.map(({ text }) => text)).toEqual(['第一节 ##', '雪', '```', '正文']);
     expect([...note!.chunks][0]!.searchText).toContain(
-      '第一节 设定 北境.md 城市 北境 北境地图 第一节 第一节 ## 第一节 ##',
+      '第一节 设定 北境.md 城市 北境 北境地图 雪城,旧称 第一节 第一节 ## 第一节 ##',
     );
   });
 
