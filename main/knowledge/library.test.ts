@@ -105,6 +105,18 @@ describe('a mounted folder', () => {
     expect(listed()).toEqual(['设定/北境.md']);
   });
 
+  test('is not called mounted when its failure cannot even be noted', async () => {
+    await mount({ syncNow: false });
+    const db = new Database(path);
+    // As on a full disk.
+    for (const change of ['INSERT ON kb_docs', 'UPDATE ON kb_mounts']) {
+      db.exec(`CREATE TRIGGER "${change}" BEFORE ${change} BEGIN SELECT RAISE (ABORT, '磁盘已满'); END`);
+    }
+    db.close();
+    await expect(folders.syncMount(knowledge.listMounts(null)[0]!.id)).rejects.toThrow('磁盘已满');
+    expect(phases().at(-1)).toBe('error');
+  });
+
   test('is read again after a change, also in a hidden folder', async () => {
     root = join(home, '.notes');
     write('甲.md', '孤舟');

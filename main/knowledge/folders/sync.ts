@@ -38,7 +38,10 @@ interface KbSyncContext {
   onDone(): void;
 }
 
-/** Brings what is indexed of a mounted folder up to date. What goes wrong is kept with the mount and reported. */
+/**
+ * Brings what is indexed of a mounted folder up to date. What goes wrong is kept with the mount and reported. Rejects
+ * when the index is damaged, or when it cannot take even that, as on a full disk.
+ */
 export async function runMountSync(context: KbSyncContext): Promise<void> {
   const { db, mount, isAborted, emitProgress } = context;
   try {
@@ -72,8 +75,9 @@ export async function runMountSync(context: KbSyncContext): Promise<void> {
     const message = messageOf(error as Error);
     try {
       db.prepare('UPDATE kb_mounts SET last_error = ? WHERE mount_id = ?').run(message, mount.id);
-    } catch {}
-    emitProgress({ phase: 'error', processedFiles: 0, totalFiles: 0, message });
+    } finally {
+      emitProgress({ phase: 'error', processedFiles: 0, totalFiles: 0, message });
+    }
   }
 }
 
