@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { attempt } from '../attempt';
-import { SandboxError, serviceUnavailable } from '../errors';
+import { messageOf, SandboxError, serviceUnavailable } from '../errors';
 import { asideName, rename } from '../files';
 
 export type Db = Database.Database;
@@ -62,7 +62,10 @@ export class RebuildableDatabase {
       attempt(() => db?.close());
       if (isDamage(error)) throw error;
       console.error(`[Quilvane] ${this.path} cannot be opened:`, error);
-      throw serviceUnavailable(this.options.name);
+      const isFull = (error as { code?: unknown }).code === 'SQLITE_FULL';
+      throw isFull
+        ? new SandboxError('SERVICE_UNAVAILABLE', messageOf(error as Error))
+        : serviceUnavailable(this.options.name);
     }
   }
 
