@@ -71,10 +71,9 @@ export async function scanKbFolderFilesAsync(
           visited.add(real);
           await walk(real, relPath, depth + 1);
         } else if (found.isFile() && found.size > 0 && found.size <= MAX_REFERENCE_FILE_BYTES) {
-          const ext = extname(entry.name).toLowerCase();
-          const format = mapExtToFormat(ext);
+          const format = mapExtToFormat(extname(entry.name));
           const { size, mtimeMs } = found;
-          if (format) scan.files.push({ fullPath: real, relPath, folderPath, ext, format, size, mtimeMs });
+          if (format) scan.files.push({ relPath, folderPath, format, size, mtimeMs });
         }
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code === 'ENOENT') continue;

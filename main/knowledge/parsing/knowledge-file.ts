@@ -13,13 +13,10 @@ import { linesOf, type ParsedVolume, splitPlainTextToVolumes } from './volumes';
 
 /** A file of a mounted folder as it was found. */
 export interface KbFileMeta {
-  /** Where the file really lies. */
-  fullPath: string;
   /** The path below the mount's root, with "/" between its names. */
   relPath: string;
   /** The folder part of it; empty at the root. */
   folderPath: string;
-  ext: string;
   format: KbDocFormat;
   size: number;
   mtimeMs: number;
