@@ -44,6 +44,13 @@ export function SidebarKnowledgePanel() {
   });
   useEffect(() => api.onKbSyncProgress(({ phase }) => progressed(phase)), []);
 
+  // In the settings, folders may have been switched off for this book or removed.
+  const settingsClosed = useEffectEvent(() => void shelf.reload());
+  useEffect(
+    () => useSettingsStore.subscribe(({ modalOpen }, before) => before.modalOpen && !modalOpen && settingsClosed()),
+    [],
+  );
+
   async function handleSyncAll(): Promise<void> {
     setSyncing(true);
     const answer = await api.kb.syncAll(bookKey);

@@ -6,6 +6,7 @@ import type { KbDocContent, KbDocRange, KbDocSummary, KbRangeRequest, KbSearchHi
 import type { WorkspaceSnapshot } from '#shared/records/workspace';
 import { allSettled, type Back, HeldBridge } from '../../tests/held-bridge';
 import { useAssistantDraftStore } from '../state/assistant-draft-store';
+import { useSettingsStore } from '../state/settings-store';
 import { type KbReaderTarget, useWorkspaceStore } from '../state/workspace-store';
 import { KbReaderModal } from './kb-reader-modal';
 import { SidebarKnowledgePanel } from './knowledge-panel';
@@ -197,6 +198,12 @@ test('the list follows the latest words, and a passage that cannot be read is qu
   await act(async () => useWorkspaceStore.setState({ activeBookId: '乙' }));
   await act(allSettled);
   expect(bridge.asked.at(-1)).toMatchObject({ channel: 'kb:listTree', sent: { bookKey: '/乙' } });
+
+  // A folder can be switched off in the settings.
+  bridge.back['kb:listTree'] = () => ({ mounts: [], folders: [], docs: [], totalDocs: 0 });
+  for (const modalOpen of [true, false]) await act(async () => useSettingsStore.setState({ modalOpen }));
+  await act(allSettled);
+  expect(text()).toContain('尚未启用参考书架');
 });
 
 test('the writer hears of a folder of this book that could not be read', async () => {
