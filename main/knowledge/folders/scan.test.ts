@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../tests/temporary-folder';
@@ -18,6 +18,12 @@ test('a folder is listed up to its limits, and tells where it was not wholly see
   const found = ['甲/二.TXT', '甲/一.md', '乙.md'];
   expect(await scan()).toEqual({ found, incompleteDirs: [], skippedErrors: [], truncatedByLimit: false });
   expect(await scan(2)).toMatchObject({ found: found.slice(0, 2), truncatedByLimit: true });
+
+  const gbkNames = ['.md', '.png'].map((end) => Buffer.from(`${root}/\xbe\xc9${end}`, 'latin1'));
+  for (const name of gbkNames) writeFileSync(name, '雨');
+  const skippedErrors = [{ relPath: '\uFFFD\uFFFD.md', error: expect.any(String) }];
+  expect(await scan()).toMatchObject({ found, incompleteDirs: [], skippedErrors });
+  for (const name of gbkNames) rmSync(name);
 
   const deep = Array.from({ length: 33 }, (_, depth) => depth + 1).join('/');
   folder(deep);

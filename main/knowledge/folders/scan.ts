@@ -62,6 +62,8 @@ export async function scanKbFolderFilesAsync(
       if (isAborted()) return;
       if (isHiddenOrSkipped(entry.name) || entry.name.startsWith(OWNER_FILE)) continue;
       const relPath = folderPath ? `${folderPath}/${entry.name}` : entry.name;
+      const format = mapExtToFormat(extname(entry.name));
+      if (entry.isFile() && !format) continue;
       try {
         const real = placeOf(root, folder, entry);
         if (!real) continue;
@@ -71,14 +73,14 @@ export async function scanKbFolderFilesAsync(
           visited.add(real);
           await walk(real, relPath, depth + 1);
         } else if (found.isFile() && found.size > 0 && found.size <= MAX_REFERENCE_FILE_BYTES) {
-          const format = mapExtToFormat(extname(entry.name));
           const { size, mtimeMs } = found;
           if (format) scan.files.push({ relPath, folderPath, format, size, mtimeMs });
         }
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code === 'ENOENT') continue;
-        note(relPath, error);
-        isComplete = false;
+        const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT';
+        // Nothing can be found by a name that is not UTF-8, as in old archives. It is read with replaced characters.
+        if (!isGone || relPath.includes('\uFFFD')) note(relPath, error);
+        if (!isGone) isComplete = false;
       }
     }
     if (!isComplete) scan.incompleteDirs.push(folderPath);
