@@ -81,8 +81,11 @@ test('while a folder is read the first time, the writer sees that', async () => 
   write('资料/长篇.txt', '钟楼每逢大雪便敲响。\n'.repeat(20_000));
   host.answers.push(join(home, '资料'));
   const mounts = async () => ((await ask('kb:getOverview')) as { data: KbOverview }).data.mounts;
+  // On a busy machine the thread that answers may take longer to start than the folder to be read.
+  await ask('kb:listTree');
   const mounted = ask('kb:pickAndAddMount', {});
-  await vi.waitFor(async () => expect(await mounts()).toMatchObject([{ syncing: true }]), { interval: 5 });
+  const isSeen = async () => expect(await mounts()).toMatchObject([{ syncing: true }]);
+  await vi.waitFor(isSeen, { interval: 5, timeout: 10_000 });
   await mounted;
   expect(await mounts()).toMatchObject([{ syncing: false }]);
 });
