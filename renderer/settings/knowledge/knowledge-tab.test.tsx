@@ -205,4 +205,13 @@ test('works are imported for study, also those before one that cannot be read', 
   bridge.back['reference:deleteWork'] = () => ({ ...shelf, works: [] });
   await press('移除参考书');
   expect(shown()).toContain('已导入参考书（0）');
+
+  // The settings are closed and opened again while a long work is imported.
+  await act(async () => document.querySelector<HTMLElement>('[aria-label=拖入或点击导入参考书]')!.click());
+  await act(async () => root.render(null));
+  await show();
+  expect(shown()).toContain('正在导入…');
+  shelf.works = [...shelf.works, { ...shelf.works[0]!, workId: 'ref_2' }];
+  await act(() => bridge.answer('reference:importDialog', { canceled: false, imported: shelf.works, overview: shelf }));
+  expect(shown()).toContain('已导入参考书（2）');
 });

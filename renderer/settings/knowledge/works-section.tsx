@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent } from 'react';
+import { create } from 'zustand';
 import { Trash } from '#icon/Trash';
 import { TrayArrowDown } from '#icon/TrayArrowDown';
 import { X } from '#icon/X';
@@ -10,20 +11,24 @@ import { api } from '../../state/bridge';
 import { useOverview } from './overview';
 import { Facts, ListHead, localTime, Messages } from './source-parts';
 
+/** An import goes on when the settings are closed. */
+const useImport = create(() => ({ isRunning: false }));
+
 /** Works that the writer studies. The assistant and its command /search find passages in them, for every book. */
 export function WorksSection() {
   const shelf = useOverview(null, () => api.reference.listOverview());
-  const [isImporting, setImporting] = useState(false);
+  const { isRunning: isImporting } = useImport();
+  const importEnded = useEffectEvent(() => void shelf.load());
+  useEffect(() => useImport.subscribe(({ isRunning }) => !isRunning && importEnded()), []);
   const { works = [], externalDbPath, externalWorksCount, externalDbError } = shelf.overview ?? {};
   const imported = works.filter(({ source }) => source === 'local');
 
   /** Works that were imported before one that cannot be read stay on the shelf. */
   async function importWorks(answers: () => Promise<ReferenceWork[]>): Promise<void> {
     shelf.clearMessages();
-    setImporting(true);
+    useImport.setState({ isRunning: true });
     const added = await answers();
-    setImporting(false);
-    await shelf.load();
+    useImport.setState({ isRunning: false });
     if (added.length > 0) shelf.setStatus(`已导入参考书${added.map(({ title }) => `《${title}》`).join('')}。`);
   }
   const handlePick = () => importWorks(async () => (await shelf.ask(api.reference.importDialog()))?.imported ?? []);
