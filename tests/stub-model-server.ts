@@ -13,8 +13,8 @@ export interface StubReply {
   delay?: number;
   /** Everything but the end has been sent when this is awaited. A client that aborts ends the wait. */
   hold?: Promise<unknown>;
-  /** The connection ends before the answer does. */
-  cut?: boolean;
+  /** The connection ends before the answer does; "broken" as it does without a network. */
+  cut?: boolean | 'broken';
 }
 
 /** An answer that is no model's: an error, a redirect, or any other JSON. */
@@ -116,6 +116,7 @@ export class StubModelServer {
       response.write(event);
     }
     if (reply.hold) await Promise.race([reply.hold, gone]);
+    if (reply.cut === 'broken') response.destroy();
     if (!reply.cut) response.write(end);
     response.end();
   }

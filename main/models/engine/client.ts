@@ -136,7 +136,8 @@ function describe(error: unknown): string {
   // Without the cause it would only say that a successful answer failed.
   if (error.cause instanceof Error && 'statusCode' in error && error.statusCode === 200) return describe(error.cause);
   const message = error.message
-    .replace('ended without a finish reason', 'ended without finish_reason')
+    // The second is what Node says when the connection breaks.
+    .replace(/ended without a finish reason|^aborted$/, 'ended without finish_reason')
     .replace(/^Cannot connect to API: (.*)/s, '连不上服务，请检查网络和接口地址（$1）');
   return 'statusCode' in error && error.statusCode ? `HTTP ${error.statusCode}: ${message}` : message;
 }

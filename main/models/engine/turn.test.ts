@@ -193,11 +193,13 @@ test.each([
 });
 
 test.each(PROTOCOLS)('%s: a stream that was cut off is no answer, and its tools do not run', async (protocol) => {
-  server.script.push({ text: '半', toolCalls: [{ name: 'read', args: { path: '甲' } }], cut: true });
   const execute = vi.fn();
-  await expect(run({ connection: connect({ protocol }), ...tools(execute) })).rejects.toMatchObject({
-    code: 'STREAM_TRUNCATED',
-  });
+  for (const cut of [true, 'broken'] as const) {
+    server.script.push({ text: '半', toolCalls: [{ name: 'read', args: { path: '甲' } }], delay: 20, cut });
+    await expect(run({ connection: connect({ protocol }), ...tools(execute) })).rejects.toMatchObject({
+      code: 'STREAM_TRUNCATED',
+    });
+  }
   expect(execute).not.toHaveBeenCalled();
 });
 
