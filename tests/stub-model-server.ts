@@ -15,6 +15,8 @@ export interface StubReply {
   hold?: Promise<unknown>;
   /** The connection ends before the answer does; "broken" as it does without a network. */
   cut?: boolean | 'broken';
+  /** What the server calls the stream, when that is wrong. */
+  contentType?: string;
 }
 
 /** An answer that is no model's: an error, a redirect, or any other JSON. */
@@ -109,7 +111,7 @@ export class StubModelServer {
       response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify(protocol.whole(reply)));
       return;
     }
-    response.writeHead(200, { 'content-type': 'text/event-stream' });
+    response.writeHead(200, { 'content-type': reply.contentType ?? 'text/event-stream' });
     const { content, end } = protocol.stream(reply);
     for (const event of content) {
       if (reply.delay) await Promise.race([sleep(reply.delay), gone]);

@@ -145,14 +145,19 @@ function describe(error: unknown): string {
 /** Some servers send what went wrong as a successful answer, which the libraries would take for an empty stream. */
 const fetchStream: typeof fetch = async (address, init) => {
   const answer = await fetchWithoutRedirect(address, init);
-  if (!answer.ok) {
+  if (!answer.ok || !answer.body) {
     const reason = await textWithin(MAX_ERROR_BYTES, answer.body, '').catch(() => '');
     return new Response(reason || null, answer);
   }
-  if (answer.headers.get('content-type')?.includes('json')) {
-    throw new Error(await textWithin(MAX_ERROR_BYTES, answer.body, TOO_LONG));
+  // Only the text tells: some servers call their events JSON.
+  const [start, events] = answer.body.tee();
+  const reader = start.getReader();
+  const { value = [] } = await reader.read();
+  void reader.cancel();
+  if (/^\s*[{[<]/.test(Buffer.from(value).toString('latin1'))) {
+    throw new Error(await textWithin(MAX_ERROR_BYTES, events, TOO_LONG));
   }
-  return new Response(answer.body?.pipeThrough(shortEvents()), answer);
+  return new Response(events.pipeThrough(shortEvents()), answer);
 };
 
 /** The libraries parse errors and events whole. Nothing else runs meanwhile, and some megabytes can take a minute. */

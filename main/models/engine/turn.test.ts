@@ -203,6 +203,11 @@ test.each(PROTOCOLS)('%s: a stream that was cut off is no answer, and its tools 
   expect(execute).not.toHaveBeenCalled();
 });
 
+test.each(PROTOCOLS)('%s: a stream is known by its text, whatever the server calls it', async (protocol) => {
+  server.script.push({ text: ['雨', '停了'], contentType: 'application/json' });
+  expect(await run({ connection: connect({ protocol }) })).toMatchObject({ text: '雨停了' });
+});
+
 test.each(PROTOCOLS)('%s: of what a service sends in place of a stream only so much is read', async (protocol) => {
   server.script.push({ json: { msg: '错'.repeat(1_000_000) } });
   await expect(run({ connection: connect({ protocol }) })).rejects.toThrow('服务返回的内容过长，已停止接收');
