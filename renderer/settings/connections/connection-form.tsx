@@ -42,6 +42,8 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
   const [notice, setNotice] = useState<Outcome | null>(null);
   const [work, setWork] = useState<'testing' | 'saving' | null>(null);
   const isCancelled = useRef(false);
+  const latest = useRef(draft);
+  latest.current = draft;
   const { saveApiConnection, testAndSaveApiConnection } = useSettingsStore.getState();
   const testing = work === 'testing';
   const busy = work !== null;
@@ -75,10 +77,14 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
       edited !== undefined &&
       JSON.stringify(useSettingsStore.getState().apiConnections.find(({ id }) => id === edited.id)) !==
         JSON.stringify(edited);
-    const request = testAndSaveApiConnection(payload(), () => isCancelled.current || isOutdated());
+    /** What was typed since would be lost with the form. */
+    const hasMore = () =>
+      form.isConnected && JSON.stringify(savePayload(latest.current)) !== JSON.stringify(savePayload(draft));
+    const request = testAndSaveApiConnection(payload(), () => isCancelled.current || isOutdated() || hasMore());
     const { ok, saved, message } = await during('testing', request);
     if (saved && form.isConnected) onClose();
     else if (!ok) setNotice({ ok: false, text: message });
+    else if (hasMore()) setNotice({ ok: true, text: `${message}。测试时又有改动，请再次保存。` });
   }
 
   function cancel(): void {

@@ -72,6 +72,18 @@ test('what was typed stays when the test passes and saving fails', async () => {
   expect(document.querySelector('form')).toBeNull();
 });
 
+test('what was typed during the test stays too', async () => {
+  await act(() => bridge.answer('settings:listApiConnections', [CONNECTION]));
+  await click('编辑');
+  await click('测试连接并保存');
+  act(() => document.querySelector<HTMLElement>('input[type=checkbox]')!.click());
+  await act(() =>
+    bridge.answer('settings:testApiConnection', { ok: true, model: 'm', latencyMs: 8, message: '连接成功' }),
+  );
+  expect(bridge.count('settings:saveApiConnection')).toBe(0);
+  expect(page()).toMatch(/已启用 0 个.*测试时又有改动，请再次保存/);
+});
+
 describe('a form that was closed has nothing to do with the one that is open now', () => {
   const RESULT = { ok: true, model: 'm', latencyMs: 8000, message: '连接成功' };
   const isOff = (text: string) => button(text).disabled;
