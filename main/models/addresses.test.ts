@@ -28,6 +28,7 @@ test.each([
   ['https://a.example/v1/chat/completions/', 'openai', 'https://a.example/v1'],
   ['https://a.example/', 'gemini', 'https://a.example/v1'],
   ['https://a.example/api/paas/v4', 'openai', 'https://a.example/api/paas/v4'],
+  ['https:\\\\a.example\\v1', 'openai', 'https:\\\\a.example\\v1'],
   ['https://a.example/v1/messages', 'anthropic', 'https://a.example'],
   ['https://a.example/proxy/messages', 'anthropic', 'https://a.example/proxy'],
   ['https://a.example/v1/', 'anthropic', 'https://a.example'],

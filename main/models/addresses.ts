@@ -1,4 +1,5 @@
 import { isIPv4 } from 'node:net';
+import { endpointRoot } from '#shared/endpoint-root';
 import type { ApiConnection, ApiProtocol } from '#shared/records/settings';
 import { attempt } from '../attempt';
 
@@ -22,16 +23,10 @@ const isLocalHost = (host: string) =>
     ? /^(127\.0\.0\.1$|10\.|192\.168\.|172\.(1[6-9]|2\d|3[01])\.)/.test(host)
     : ['localhost', '[::1]'].includes(host) || host.endsWith('.local');
 
-/**
- * The address that the paths of requests are appended to, whichever of its forms the user has entered. Throws when
- * the address is not valid.
- */
+/** The root of an endpoint. Throws when the address is not valid. */
 export function normalizeEngineBaseUrl(baseUrl: string, protocol: ApiProtocol): string {
   if (!isValidEndpointBaseUrl(baseUrl)) throw new Error(`模型平台 Base URL 无效: ${baseUrl}`);
-  const address = baseUrl.trim().replace(/\/+$/, '');
-  if (protocol === 'anthropic') return address.replace(/(\/v1)?\/messages$/, '').replace(/\/v1$/, '');
-  const root = address.replace(/\/chat\/completions$/, '');
-  return new URL(root).pathname === '/' ? `${root}/v1` : root;
+  return endpointRoot(baseUrl, protocol);
 }
 
 /** Whether a connection's key may be sent to this address: it must be the endpoint that the key was saved for. */

@@ -55,7 +55,12 @@ test('the default model is saved first, and an empty field keeps the key', () =>
   });
 });
 
-test('slashes at the end make no other address', () => {
-  expect(isEndpointChanged({ ...draftOf(stored), baseUrl: ' https://a.example/v1// ' }, stored)).toBe(false);
-  expect(isEndpointChanged({ ...draftOf(stored), baseUrl: 'https://b.example/v1' }, stored)).toBe(true);
+test.each([
+  [' https://a.example/v1// ', false],
+  ['https://a.example', false],
+  ['https://a.example/v1/chat/completions', false],
+  ['https://b.example/v1', true],
+  ['https://a.example:81/v1', true],
+])('%s needs a new key: %s', (baseUrl, isChanged) => {
+  expect(isEndpointChanged({ ...draftOf(stored), baseUrl }, stored)).toBe(isChanged);
 });

@@ -1,3 +1,4 @@
+import { endpointRoot } from '#shared/endpoint-root';
 import type { ListedApiConnection, ProbeConnectionPayload, SaveApiConnectionPayload } from '#shared/records/models';
 import type { ApiProtocol } from '#shared/records/settings';
 
@@ -84,7 +85,8 @@ export function offeredModels(
 
 /** The stored key belongs to the stored address, so another address needs a new one. */
 export const isEndpointChanged = (draft: ConnectionDraft, stored: ListedApiConnection): boolean =>
-  draft.protocol !== stored.protocol || bare(draft.baseUrl) !== bare(stored.baseUrl);
+  draft.protocol !== stored.protocol ||
+  endpointRoot(draft.baseUrl, draft.protocol) !== endpointRoot(stored.baseUrl, stored.protocol);
 
 export function savePayload(draft: ConnectionDraft, id?: string): SaveApiConnectionPayload {
   const enabledModels = distinct([draft.defaultModel.trim()], draft.enabledModels).filter(Boolean);
@@ -103,7 +105,5 @@ export const probePayload = ({ protocol, baseUrl, apiKey }: ConnectionDraft, id?
   ...(apiKey.trim() && { apiKey: apiKey.trim() }),
   apiKeyOptional: protocol === 'ollama',
 });
-
-const bare = (address: string) => address.trim().replace(/\/+$/, '');
 
 const distinct = (...lists: (readonly string[])[]) => [...new Set(lists.flat())];

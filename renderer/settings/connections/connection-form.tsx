@@ -49,7 +49,7 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
   const busy = work !== null;
   const incomplete = !draft.name.trim() || !draft.baseUrl.trim();
   const hasKey = edited?.hasApiKey ?? false;
-  const isLocal = draft.protocol === 'ollama';
+  const hints = keyHints(draft, edited);
   const type = (field: 'name' | 'baseUrl' | 'apiKey') => (event: { target: HTMLInputElement }) =>
     setDraft({ ...draft, [field]: event.target.value });
 
@@ -131,7 +131,7 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
       <div className="field">
         <label className="field-label" htmlFor="api-key">
           <span>
-            API 密钥<small>{keyNote(draft, edited)}</small>
+            API 密钥<small>{hints.ofField}</small>
           </span>
         </label>
         <span className={`with-tool ${hasKey ? 'has-two' : ''}`}>
@@ -142,7 +142,7 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
             autoComplete="off"
             spellCheck={false}
             value={draft.apiKey}
-            placeholder={hasKey ? '输入新密钥以覆盖，或留空沿用' : isLocal ? '本地服务可留空' : '输入 API 密钥'}
+            placeholder={hints.inField}
             onChange={type('apiKey')}
           />
           <span>
@@ -309,11 +309,13 @@ const ModelList = memo(function ModelList({ filter, onChange, ...draft }: ModelL
   );
 });
 
-function keyNote(draft: ConnectionDraft, edited: ListedApiConnection | undefined): string {
+function keyHints(draft: ConnectionDraft, edited: ListedApiConnection | undefined) {
   if (edited?.hasApiKey) {
     return isEndpointChanged(draft, edited)
-      ? '（已改地址或协议，请重新填写密钥）'
-      : `（已保存：${edited.maskedApiKey}，留空则沿用）`;
+      ? { ofField: '（已改地址或协议，请重新填写密钥）', inField: '输入 API 密钥' }
+      : { ofField: `（已保存：${edited.maskedApiKey}，留空则沿用）`, inField: '输入新密钥以覆盖，或留空沿用' };
   }
-  return draft.protocol === 'ollama' ? '（本地服务可选）' : '';
+  return draft.protocol === 'ollama'
+    ? { ofField: '（本地服务可选）', inField: '本地服务可留空' }
+    : { ofField: '', inField: '输入 API 密钥' };
 }
