@@ -23,3 +23,8 @@ export function maskApiKey(key: string | null): string | null {
   const shown = text.length > 10 ? 4 : text.length > 6 ? 2 : 0;
   return `${text.slice(0, shown)}***${text.slice(text.length - shown)}`;
 }
+
+/** Throws for a key that no request can carry. The request's own error would speak of bytes, or repeat the key. */
+export function assertSendableKey(apiKey: string): void {
+  if (/[^ -~]/.test(apiKey)) throw new Error('API 密钥中混入了不能识别的字符，请重新复制。');
+}

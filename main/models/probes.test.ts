@@ -147,6 +147,14 @@ test('an older local server lists its models in its own way', async () => {
   );
 });
 
+test.each([
+  [{ baseUrl: 'http://127.0.0.1:1' }, '连不上服务，请检查网络和接口地址（connect ECONNREFUSED'],
+  [{ apiKey: '“sk-1”' }, 'API 密钥中混入了不能识别的字符，请重新复制。'],
+  [{ apiKey: 'sk\n1' }, 'API 密钥中混入了不能识别的字符，请重新复制。'],
+])('%j is told in words of the writer', async (changes, message) => {
+  await expect(models.connections.fetchModels(form(changes))).rejects.toThrow(message);
+});
+
 test('a list that says it is too long is not read', async () => {
   const baseUrl = await serve((_, response) => {
     response.writeHead(200, { 'content-length': 3 * 1024 * 1024 }).write('[');

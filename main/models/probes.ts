@@ -12,6 +12,7 @@ import { protocolOf } from '../settings';
 import { textWithin } from '../text-within';
 import { timeLimit } from '../time-limit';
 import { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
+import { assertSendableKey } from './keys';
 import type { ProviderPreset } from './presets';
 
 const FETCH_MODELS_TIMEOUT_MS = 12_000;
@@ -64,7 +65,9 @@ async function fetchRemoteApiModels(endpoint: Endpoint): Promise<ModelListResult
     return { models, message: models.length > 0 ? `已获取 ${models.length} 个模型` : none };
   } catch (error) {
     if (signal.aborted) throw new Error('获取模型列表超时（>12s），请检查网络或接口地址。');
-    throw new Error(reasonOf(error));
+    const reason = reasonOf(error);
+    // Whatever else fails here has a message for the writer.
+    throw (error as Error).cause ? new Error(`连不上服务，请检查网络和接口地址（${reason}）`) : error;
   }
 }
 
@@ -258,6 +261,7 @@ const needsKey = ({ apiKey, apiKeyOptional, protocol }: Endpoint) =>
   !apiKey && !apiKeyOptional && protocol !== 'ollama';
 
 function headersFor(protocol: ApiProtocol, apiKey: string): Record<string, string> {
+  assertSendableKey(apiKey);
   if (protocol === 'anthropic') return { 'x-api-key': apiKey, 'anthropic-version': '2023-06-01' };
   return apiKey ? { authorization: `Bearer ${apiKey}` } : {};
 }

@@ -1,6 +1,7 @@
 import type { ApiProtocol, ReasoningEffortLevel } from '#shared/records/settings';
 import { normalizeEngineBaseUrl } from '../addresses';
 import type { ResolvedConnection } from '../connections';
+import { assertSendableKey } from '../keys';
 
 type ThinkingLevel = 'off' | 'low' | 'medium' | 'high' | 'xhigh' | 'max';
 
@@ -36,6 +37,7 @@ export function createEngineModelFromConnection(
   if (!apiKey && !connection.apiKeyOptional && protocol !== 'ollama') {
     throw new Error(`尚未配置 ${name} 的 API 密钥，请在「设置 → API 接口」填写后重试。`);
   }
+  assertSendableKey(apiKey);
   const model = connection.model.trim();
   if (!model) throw new Error(`尚未配置 ${name} 的模型名称，请在设置中心填写后重试。`);
   const baseUrl = normalizeEngineBaseUrl(connection.baseUrl, protocol);

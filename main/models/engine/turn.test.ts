@@ -269,6 +269,7 @@ test('an abort rejects with its own reason and ends the request', async () => {
 
 test.each([
   [{ apiKey: '', hasApiKey: false }, '尚未配置 我的接口 的 API 密钥，请在「设置 → API 接口」填写后重试。'],
+  [{ apiKey: 'sk-１' }, 'API 密钥中混入了不能识别的字符，请重新复制。'],
   [{ model: ' ' }, '尚未配置 我的接口 的模型名称，请在设置中心填写后重试。'],
   [{ baseUrl: 'http://example.com' }, '模型平台 Base URL 无效: http://example.com'],
 ])('asks nobody with a connection like %o', async (changes, message) => {
