@@ -1,9 +1,9 @@
-import type { MouseEvent } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { Plus } from '#icon/Plus';
 import { Trash } from '#icon/Trash';
 import { FlatSelect } from '../controls/fields/flat-select';
 import { IconButton } from '../controls/icon-button';
+import { once } from '../controls/once';
 import { useAssistantStore } from '../state/assistant-store';
 
 /** Chooses among the conversations about the book. */
@@ -38,6 +38,3 @@ export function ThreadBar() {
     </div>
   );
 }
-
-/** The second click of a double one would reach the next conversation, and delete that too. */
-const once = (act: () => unknown) => (event: MouseEvent) => event.detail < 2 && void act();

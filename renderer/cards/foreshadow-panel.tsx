@@ -10,6 +10,7 @@ import type { ForeshadowItem, ForeshadowStatus } from '#shared/records/foreshado
 import type { WorkspaceBook } from '#shared/records/workspace';
 import { IconButton } from '../controls/icon-button';
 import { ErrorNote } from '../controls/notes';
+import { once } from '../controls/once';
 import { SegmentedTabs } from '../controls/segmented-tabs';
 import { openWorkspaceTab } from '../state/dock-tabs';
 import { useForeshadowStore } from '../state/foreshadow-store';
@@ -122,11 +123,11 @@ function LedgerItem({ item, book }: { item: ForeshadowItem; book: WorkspaceBook 
         )}
       </button>
       <div className="ledger-actions">
-        <button type="button" className="tool" title={isResolved ? '重新开启' : '标为已回收'} onClick={toggle}>
+        <button type="button" className="tool" title={isResolved ? '重新开启' : '标为已回收'} onClick={once(toggle)}>
           {isResolved ? <ArrowCounterClockwise className="icon" /> : <Check className="icon" />}
           {isResolved ? '重开' : '已回收'}
         </button>
-        <IconButton icon={Trash} title="删除伏笔" onClick={remove} />
+        <IconButton icon={Trash} title="删除伏笔" onClick={once(remove)} />
       </div>
     </li>
   );

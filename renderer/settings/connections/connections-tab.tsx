@@ -6,6 +6,7 @@ import type { ListedApiConnection } from '#shared/records/models';
 import type { ChannelSlot } from '#shared/records/settings';
 import { targetOf } from '../../channels/channel-choice';
 import { IconButton } from '../../controls/icon-button';
+import { once } from '../../controls/once';
 import { useSettingsStore } from '../../state/settings-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { Unread } from '../unread';
@@ -123,7 +124,7 @@ function Connection({ connection, isEdited, onEdit, onDelete }: ConnectionProps)
         <button type="button" className="tool" onClick={use('expansion')}>
           用于正文扩写
         </button>
-        <IconButton icon={Trash} title="删除此接口" aria-label={`删除 ${name}`} onClick={onDelete} />
+        <IconButton icon={Trash} title="删除此接口" aria-label={`删除 ${name}`} onClick={once(onDelete)} />
       </div>
       <p className="entry-note is-whole cut" title={baseUrl}>
         {baseUrl} · 默认模型：{defaultModel || '未设置'} · 已启用 {enabledModels.length} 个模型

@@ -18,6 +18,7 @@ import { getChannelSafetyBadge } from '../../channels/channel-safety';
 import { ChannelTargetControls } from '../../channels/channel-target-controls';
 import { SwitchToggle } from '../../controls/fields/switches';
 import { IconButton } from '../../controls/icon-button';
+import { once } from '../../controls/once';
 import { useSettingsStore } from '../../state/settings-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { Unread } from '../unread';
@@ -183,7 +184,7 @@ function Tool({ cli, onEdit }: { cli: CliInstance; onEdit(config: CustomCliConfi
         {customConfig && (
           <>
             <IconButton icon={PencilSimple} title="编辑自定义工具" onClick={() => onEdit(customConfig)} />
-            <IconButton icon={Trash} title="删除自定义工具" onClick={() => void deleteCustomCli(id)} />
+            <IconButton icon={Trash} title="删除自定义工具" onClick={once(() => deleteCustomCli(id))} />
           </>
         )}
       </div>

@@ -6,6 +6,7 @@ import { TerminalWindow } from '#icon/TerminalWindow';
 import { Trash } from '#icon/Trash';
 import type { KbConnectorOverview, KbConnectorStatus } from '#shared/records/connectors';
 import { IconButton } from '../../controls/icon-button';
+import { once } from '../../controls/once';
 import { PathToken } from '../../controls/path-token';
 import { api } from '../../state/bridge';
 import { connectorSummaryTarget, kindLabel } from './connector-drafts';
@@ -78,7 +79,7 @@ export function KbConnectorCard({ connector, book, pool, guides, isOnboarding, o
           调用指南
           {isGuideOpen ? <CaretUp className="icon" /> : <CaretDown className="icon" />}
         </button>
-        <IconButton icon={Trash} title="移除此连接器" onClick={() => void handleRemove()} />
+        <IconButton icon={Trash} title="移除此连接器" onClick={once(handleRemove)} />
       </div>
       <div className="entry-text">
         {target && (

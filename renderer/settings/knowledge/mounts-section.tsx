@@ -7,6 +7,7 @@ import { TrayArrowDown } from '#icon/TrayArrowDown';
 import type { KbMountStatus, KbOverview, KbSyncProgress } from '#shared/records/knowledge';
 import { DropZoneBox } from '../../controls/drop-zone';
 import { IconButton } from '../../controls/icon-button';
+import { once } from '../../controls/once';
 import { PathToken } from '../../controls/path-token';
 import { ProgressBar } from '../../controls/progress-bar';
 import { syncTrouble } from '../../knowledge/sync-trouble';
@@ -199,7 +200,7 @@ function Mount({ mount, progress, book, shelf }: MountProps) {
           {isSyncing ? <i className="spinner" /> : <ArrowsClockwise className="icon" />}
           {isSyncing ? '同步中' : '立即同步'}
         </button>
-        <IconButton icon={Trash} title="从参考书架移除" onClick={() => void handleRemoveMount()} />
+        <IconButton icon={Trash} title="从参考书架移除" onClick={once(handleRemoveMount)} />
       </div>
       <div className="is-whole">
         <p className="entry-note cut">

@@ -6,6 +6,7 @@ import { X } from '#icon/X';
 import type { ReferenceWork } from '#shared/records/reference';
 import { DropZoneBox } from '../../controls/drop-zone';
 import { IconButton } from '../../controls/icon-button';
+import { once } from '../../controls/once';
 import { PathToken } from '../../controls/path-token';
 import { api } from '../../state/bridge';
 import { useOverview } from './overview';
@@ -119,7 +120,7 @@ export function WorksSection() {
                 </span>
               </div>
               <div className="entry-tools">
-                <IconButton icon={Trash} title="移除参考书" onClick={() => void handleDelete(work)} />
+                <IconButton icon={Trash} title="移除参考书" onClick={once(() => handleDelete(work))} />
               </div>
               <Facts facts={[work.author, `导入于 ${localTime(work.createdAt)}`]} />
             </li>

@@ -12,6 +12,7 @@ import { DropZoneBox } from '../../controls/drop-zone';
 import { SwitchToggle } from '../../controls/fields/switches';
 import { IconButton } from '../../controls/icon-button';
 import { ErrorNote, SuccessNote } from '../../controls/notes';
+import { once } from '../../controls/once';
 import { PathToken } from '../../controls/path-token';
 import { useAssistantStore } from '../../state/assistant-store';
 import { api } from '../../state/bridge';
@@ -199,7 +200,7 @@ function Skill({ skill, book, onReset }: { skill: SkillSummary; book: Book | nul
             恢复默认
           </button>
         )}
-        <IconButton icon={Trash} title="移除此技能包" onClick={() => void deleteSkill(id, book?.key)} />
+        <IconButton icon={Trash} title="移除此技能包" onClick={once(() => deleteSkill(id, book?.key))} />
       </div>
       <div className="is-whole">
         <p className="entry-note">{description}</p>
