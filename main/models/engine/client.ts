@@ -131,15 +131,25 @@ export async function askModel(model: EngineModel, question: Question): Promise<
 /** Texts that were cut in the middle of a character would make vendors refuse the request. */
 export const wellFormed = (text: string) => text.replace(/\p{Surrogate}/gu, '\uFFFD');
 
+/** The libraries' errors have these too. `data` is the vendor's error, when it has the form that they know. */
+interface RequestError extends Error {
+  statusCode?: number;
+  responseBody?: string;
+  data?: unknown;
+}
+
 function describe(error: unknown): string {
   if (!(error instanceof Error)) return typeof error === 'string' ? error : (JSON.stringify(error) ?? '');
+  const { cause, statusCode, responseBody = '', data }: RequestError = error;
   // Without the cause it would only say that a successful answer failed.
-  if (error.cause instanceof Error && 'statusCode' in error && error.statusCode === 200) return describe(error.cause);
-  const message = error.message
+  if (cause instanceof Error && statusCode === 200) return describe(cause);
+  // For any other form, web pages apart, its own words say more than the name of the status.
+  const hasOwnWords = !data && /^\s*[^\s<]/.test(responseBody);
+  const message = (hasOwnWords ? responseBody : error.message)
     // The second is what Node says when the connection breaks.
     .replace(/ended without a finish reason|^aborted$/, 'ended without finish_reason')
     .replace(/^Cannot connect to API: (.*)/s, '连不上服务，请检查网络和接口地址（$1）');
-  return 'statusCode' in error && error.statusCode ? `HTTP ${error.statusCode}: ${message}` : message;
+  return statusCode ? `HTTP ${statusCode}: ${message}` : message;
 }
 
 /** Some servers send what went wrong as a successful answer, which the libraries would take for an empty stream. */

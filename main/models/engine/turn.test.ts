@@ -192,6 +192,11 @@ test.each([
   expect(server.chats).toHaveLength(2);
 });
 
+test.each(PROTOCOLS)('%s: an error in the vendor’s own form is told too', async (protocol) => {
+  server.script.push({ status: 400, json: { code: 20012, message: '模型不存在' } });
+  await expect(run({ connection: connect({ protocol }) })).rejects.toThrow(/HTTP 400: .*模型不存在/);
+});
+
 test.each(PROTOCOLS)('%s: a stream that was cut off is no answer, and its tools do not run', async (protocol) => {
   const execute = vi.fn();
   for (const cut of [true, 'broken'] as const) {
