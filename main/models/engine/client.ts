@@ -4,6 +4,7 @@ import { fetchWithoutRedirect } from '../../fetch';
 import { textWithin } from '../../text-within';
 import { type EngineModel, isOpenAiHost } from './model';
 import type { EngineTool } from './options';
+import { tellThoughtsApart } from './tagged-thoughts';
 
 /** The libraries' common interface to one model. */
 type Client = ReturnType<ReturnType<typeof createAnthropic>>;
@@ -48,11 +49,12 @@ export interface Answer {
  * HTTP status, if there was one, and says "ended without finish_reason" for an answer that was cut off.
  */
 export async function askModel(model: EngineModel, question: Question): Promise<Answer> {
-  const { systemPrompt, messages, tools, maxOutputTokens, signal, onText, onThought } = question;
+  const { systemPrompt, messages, tools, maxOutputTokens, signal, onText = () => {}, onThought = () => {} } = question;
   const content: AssistantContent = [];
   const calls: ToolCall[] = [];
   /** The parts of the answer that are still being written, by the ids that the library gives them. */
   const open = new Map<string, { text: string; providerOptions?: Options['providerOptions'] }>();
+  const text = tellThoughtsApart(onText, onThought);
   let hasEnded = false;
   const charsLeft = { answer: maxOutputTokens * MAX_CHARS_PER_TOKEN, thoughts: MAX_THOUGHT_CHARS };
   const count = (written: string, kind: keyof typeof charsLeft = 'answer') => {
@@ -91,10 +93,10 @@ export async function askModel(model: EngineModel, question: Question): Promise<
           written.text += part.delta;
           if (part.type === 'text-delta') {
             count(part.delta);
-            onText?.(part.delta);
+            text.add(part.delta);
           } else {
             count(part.delta, 'thoughts');
-            onThought?.(part.delta);
+            onThought(part.delta);
           }
           break;
         }
@@ -116,6 +118,7 @@ export async function askModel(model: EngineModel, question: Question): Promise<
       }
     }
     signal.throwIfAborted();
+    text.end();
     if (!hasEnded) throw new Error('The stream ended without finish_reason');
   } catch (error) {
     signal.throwIfAborted();

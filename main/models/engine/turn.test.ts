@@ -192,6 +192,17 @@ test.each([
   expect(server.chats).toHaveLength(2);
 });
 
+test.each([
+  [['\n<th', 'ink>想', '一<想</thi', 'nk>\n', '\n雨停了', '。'], '想一<想', '雨停了。'],
+  [['<think></think>雨'], '', '雨'],
+  [['<think>想了太久</th'], '想了太久</th', ''],
+  [['<thi'], '', '<thi'],
+  [['雨<think>停</think>'], '', '雨<think>停</think>'],
+])('thoughts that come as text between tags are no text: %j', async (pieces, thought, text) => {
+  server.script.push({ text: pieces });
+  expect(await run()).toMatchObject({ thought, text });
+});
+
 test.each(PROTOCOLS)('%s: an error in the vendor’s own form is told too', async (protocol) => {
   server.script.push({ status: 400, json: { code: 20012, message: '模型不存在' } });
   await expect(run({ connection: connect({ protocol }) })).rejects.toThrow(/HTTP 400: .*模型不存在/);
