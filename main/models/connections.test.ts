@@ -149,6 +149,17 @@ test('a connection that is saved while it is resolved gives its old address no n
   expect([baseUrl, apiKey]).toEqual([mine.baseUrl, 'old']);
 });
 
+test('a slot whose model was taken off its connection gets the default, a model typed for the slot stays', async () => {
+  const target = { kind: 'builtin-engine', connectionId: 'mine' } as const;
+  await connections.saveConnection({ ...mine, defaultModel: 'mistyped', applyTo: 'assistant' });
+  settings.setChannelTarget('expansion', { ...target, modelId: 'typed' });
+  await connections.saveConnection(mine);
+  expect(settings.load()).toMatchObject({
+    assistantTarget: { ...target, modelId: 'm' },
+    expansionTarget: { ...target, modelId: 'typed' },
+  });
+});
+
 test('slots of a deleted connection move to the first one left, or to none', async () => {
   await connections.saveConnection(mine);
   await connections.saveConnection({ ...mine, id: 'kimi', apiKey: 'key', applyTo: 'both' });

@@ -8,7 +8,13 @@ import type {
   ProbeConnectionPayload,
   SaveApiConnectionPayload,
 } from '#shared/records/models';
-import type { ApiConnection, ApiProtocol, BuiltinEngineTarget, ProviderId } from '#shared/records/settings';
+import type {
+  ApiConnection,
+  ApiProtocol,
+  BuiltinEngineTarget,
+  ChannelTarget,
+  ProviderId,
+} from '#shared/records/settings';
 import { cutText } from '#shared/text/cut';
 import { trimmedText, withoutUndefined } from '#shared/values';
 import { attempt } from '../attempt';
@@ -104,6 +110,7 @@ export class ApiConnectionManager {
     };
   }
 
+  /** Slots that used a model which the connection no longer has get its default. */
   async saveConnection(payload: SaveApiConnectionPayload): Promise<ListedApiConnection[]> {
     await this.vault.unlock({ toChange: true });
     const connections = this.#connections();
@@ -132,8 +139,17 @@ export class ApiConnectionManager {
     const keys: Record<string, string | null> = {};
     if (payload.clearApiKey) Object.assign(keys, withoutKeys(id));
     else if (apiKey) keys[secretKeyForApiConnection(id)] = apiKey;
+    const { assistantTarget, expansionTarget } = this.settings.load();
+    const isRemoved = (model: string) =>
+      existing?.enabledModels.includes(model) && !connection.enabledModels.includes(model);
+    const orDefault = (target: ChannelTarget) =>
+      isServedBy(id, target) && isRemoved(target.modelId) ? { ...target, modelId: defaultModel } : target;
     writeWithKeys(this.settings, this.vault, keys, () => {
-      this.settings.update({ apiConnections: replaceConnection(connections, connection) });
+      this.settings.update({
+        apiConnections: replaceConnection(connections, connection),
+        assistantTarget: orDefault(assistantTarget),
+        expansionTarget: orDefault(expansionTarget),
+      });
       applyTarget(this.settings, payload.applyTo, targetOf(connection));
     });
     return this.listConnections();
@@ -147,8 +163,7 @@ export class ApiConnectionManager {
     const rest = this.#connections().filter((connection) => connection.id !== id);
     const fallback: BuiltinEngineTarget = rest[0] ? targetOf(rest[0]) : { kind: 'builtin-engine', modelId: '' };
     const { assistantTarget, expansionTarget } = this.settings.load();
-    const orFallback = (target: typeof assistantTarget) =>
-      target.kind === 'builtin-engine' && (target.connectionId ?? target.providerId) === id ? fallback : target;
+    const orFallback = (target: ChannelTarget) => (isServedBy(id, target) ? fallback : target);
     writeWithKeys(this.settings, this.vault, withoutKeys(id), () => {
       this.settings.update({
         apiConnections: rest,
@@ -199,7 +214,7 @@ export class ApiConnectionManager {
       const connection = { id, name, protocol, baseUrl: baseUrl ?? defaultBaseUrl, apiKeyOptional };
       migrated.push(withoutUndefined({ ...connection, enabledModels: [model], defaultModel: model }));
     }
-    const connected = (target: typeof assistantTarget) =>
+    const connected = (target: ChannelTarget) =>
       target.kind === 'builtin-engine' && !target.connectionId && migrated.some(({ id }) => id === target.providerId)
         ? { ...target, connectionId: target.providerId }
         : target;
@@ -215,6 +230,9 @@ export class ApiConnectionManager {
 }
 
 const isKeyOptional = ({ apiKeyOptional, protocol }: ApiConnection) => apiKeyOptional === true || protocol === 'ollama';
+
+const isServedBy = (id: string, target: ChannelTarget) =>
+  target.kind === 'builtin-engine' && (target.connectionId ?? target.providerId) === id;
 
 const withoutKeys = (id: string): Record<string, null> => ({
   [secretKeyForApiConnection(id)]: null,
