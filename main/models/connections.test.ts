@@ -149,6 +149,13 @@ test('a connection that is saved while it is resolved gives its old address no n
   expect([baseUrl, apiKey]).toEqual([mine.baseUrl, 'old']);
 });
 
+test('a connection without a model is asked for no other service’s, and its slots get the first that it gets', async () => {
+  await connections.saveConnection({ ...mine, defaultModel: '', applyTo: 'both' });
+  expect(settings.load().assistantTarget.modelId).toBe('');
+  await connections.saveConnection(mine);
+  expect(settings.load()).toMatchObject({ assistantTarget: { modelId: 'm' }, expansionTarget: { modelId: 'm' } });
+});
+
 test('a slot whose model was taken off its connection gets the default, a model typed for the slot stays', async () => {
   const target = { kind: 'builtin-engine', connectionId: 'mine' } as const;
   await connections.saveConnection({ ...mine, defaultModel: 'mistyped', applyTo: 'assistant' });
