@@ -4,6 +4,11 @@ import { request as requestSecure } from 'node:https';
 
 /** After so long a silence (ms) the other side is asked whether it is still there. */
 const KEEP_ALIVE_MS = 30_000;
+/**
+ * How long (ms) each address of a host may take to accept the connection, when there are several. Node gives up after
+ * 250, which a distant or busy server often needs.
+ */
+const PATIENCE = { autoSelectFamilyAttemptTimeout: 3000 };
 
 export interface WebRequest {
   method?: 'GET' | 'POST';
@@ -24,6 +29,7 @@ export function sendWebRequest(url: URL, { resolve, body, ...options }: WebReque
     const request = send(url, {
       ...options,
       agent: false,
+      ...PATIENCE,
       lookup: (host, { all }, done) => {
         resolve(host).then(
           (found) => (all ? done(null, found) : done(null, found[0]!.address, found[0]!.family)),
