@@ -39,7 +39,8 @@ export function sendWebRequest(url: URL, { resolve, body, ...options }: WebReque
     });
     // A connection that was lost without a word, as in a computer that slept, ends after some seconds more.
     request.on('socket', (socket) => socket.setKeepAlive(true, KEEP_ALIVE_MS));
-    request.on('error', reject);
+    // When no address of the host answers, the error that holds all of them has no message of its own.
+    request.on('error', (error) => reject(error instanceof AggregateError ? error.errors[0] : error));
     request.on('response', (answer) => {
       // Whoever stops reading early does not wait for an error.
       answer.on('error', () => {});
