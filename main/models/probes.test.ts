@@ -88,6 +88,13 @@ test('one time limit covers the whole answer', async () => {
   expect(result).toMatchObject({ errorCode: 'TIMEOUT', message: '连接超时（>0s），请检查网络或接口地址。' });
 });
 
+test('a thinking model that refuses the limit of the test is asked without it', async () => {
+  const message = "Unsupported parameter: 'max_tokens' is not supported with this model.";
+  server.script.push({ status: 400, json: { error: { message } } });
+  expect(await models.connections.testConnection(form())).toMatchObject({ ok: true });
+  expect(server.chats.map(({ body }) => body.max_tokens)).toEqual([16, undefined]);
+});
+
 test('a profile is tested as it stands in the form', async () => {
   const { providers } = models;
   await providers.saveProfile({ providerId: 'openai', baseUrl: server.baseUrl, apiKey: 'saved' });

@@ -85,7 +85,7 @@ function buildChatTestEndpointUrl(baseUrl: string, protocol: ApiProtocol): strin
 async function requestModelsJson(url: string, headers: Record<string, string>, signal: AbortSignal): Promise<unknown> {
   const response = await fetchWithoutRedirect(url, { headers, signal });
   if (response.ok) return readResponseJsonWithLimit(response, MAX_MODELS_RESPONSE_BYTES);
-  await discardBody(response);
+  await readRefusal(response);
   const { status } = response;
   if (status === 401 || status === 403) throw new Error('鉴权失败（401/403），请检查 API 密钥是否有效。');
   if (status === 404) throw new Error('服务端未提供模型列表接口（HTTP 404），请在下方手动添加模型名称。');
@@ -220,24 +220,28 @@ async function askForReply(
   const isDeepSeek = new URL(url).hostname === 'api.deepseek.com';
   const body = {
     model: test.model,
-    max_tokens: 16,
     ...(!isAnthropic && { stream: false }),
     ...(!isAnthropic && isDeepSeek && { thinking: { type: 'disabled' } }),
     messages: [{ role: 'user', content: 'Reply OK' }],
   };
-  try {
+  const ask = async (limit: { max_tokens?: number }) => {
     const response = await fetchWithoutRedirect(url, {
       method: 'POST',
       headers: { 'content-type': 'application/json', ...headersFor(protocol, apiKey) },
-      body: JSON.stringify(body),
+      body: JSON.stringify({ ...body, ...limit }),
       signal,
     });
+    return { response, refusal: response.ok ? '' : await readRefusal(response) };
+  };
+  try {
+    let { response, refusal } = await ask({ max_tokens: 16 });
+    // Some thinking models know this limit by another name, or need more than that for their thoughts.
+    if (response.status === 400 && refusal.includes('max_tokens')) ({ response, refusal } = await ask({}));
     const latencyMs = elapsed();
     const { status } = response;
     if (!response.ok) {
-      const answer = await discardBody(response);
       // Some servers repeat the key.
-      const shown = apiKey ? answer.replaceAll(apiKey, '***') : answer;
+      const shown = apiKey ? refusal.replaceAll(apiKey, '***') : refusal;
       const message =
         { 401: messages.refused, 403: messages.refused, 402: '账户余额不足（HTTP 402）。' }[status] ??
         messages.failed(status, shown);
@@ -272,8 +276,8 @@ function reasonOf(error: unknown): string {
   return (cause instanceof Error && cause.message) || message;
 }
 
-/** The beginning of an answer that nobody needs; empty when it cannot be read. */
-const discardBody = (response: Response) => readResponseTextWithLimit(response, MAX_ERROR_BODY_BYTES).catch(() => '');
+/** What a server says of its refusal; empty when that is long or cannot be read. */
+const readRefusal = (response: Response) => readResponseTextWithLimit(response, MAX_ERROR_BODY_BYTES).catch(() => '');
 
 async function readResponseJsonWithLimit(response: Response, maxBytes: number): Promise<unknown> {
   const text = await readResponseTextWithLimit(response, maxBytes);
