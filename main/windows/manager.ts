@@ -50,8 +50,6 @@ export class MainWindowManager {
   ) {
     this.closeCoordinator = new WindowCloseCoordinator({
       getWindows: () => this.#windows,
-      // A board is saved with each change.
-      mayHoldUnsavedWork: (window) => this.getPopoutBinding(window.pageId)?.kind !== 'board',
       dialogs: deps.host.dialogs,
       onAllApprovedForQuit: () => deps.onAllApprovedForQuit(),
     });
