@@ -43,7 +43,14 @@ export class Screen {
     const manager = spawn('openbox', { stdio: 'ignore', env: { ...process.env, DISPLAY: display } });
     const screen = new Screen(display, [manager, server]);
     // Until the manager runs, nobody knows of desktops.
-    while (!(await screen.#run('xdotool', 'get_num_desktops').catch(() => null))) await setTimeout(50);
+    while (!(await screen.#run('xdotool', 'get_num_desktops').catch(() => null))) {
+      if (manager.exitCode !== null) {
+        // Another server had this number and, as it ended, removed the socket of the new one.
+        screen.close();
+        return Screen.open(width, height, frames);
+      }
+      await setTimeout(50);
+    }
     return screen;
   }
 
