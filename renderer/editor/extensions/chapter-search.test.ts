@@ -2,11 +2,20 @@
 import { getSearchQuery } from '@codemirror/search';
 import { EditorView } from '@codemirror/view';
 import { expect, test } from 'vitest';
-import { searchSelection } from './chapter-search';
+import { chapterSearch, searchSelection } from './chapter-search';
 
 test('a search for selected words does not look for the tags of their colour', () => {
   const doc = '甲<span data-qv-color="red">乙丙</span>';
   const view = new EditorView({ doc, selection: { anchor: 1, head: doc.indexOf('丙') } });
   searchSelection(view);
   expect(getSearchQuery(view.state).search).toBe('乙');
+});
+
+test('what the menu pastes into a field of the panel counts before any key is pressed', () => {
+  const view = new EditorView({ doc: '沈砚', selection: { anchor: 0, head: 2 }, extensions: chapterSearch() });
+  searchSelection(view);
+  const replacement = view.dom.querySelector<HTMLInputElement>('[name=replace]')!;
+  replacement.value = '沈墨';
+  replacement.dispatchEvent(new Event('input', { bubbles: true }));
+  expect(getSearchQuery(view.state)).toMatchObject({ search: '沈砚', replace: '沈墨' });
 });

@@ -14,6 +14,7 @@ import { withoutColorTags } from '#shared/text/color-marks';
 export const chapterSearch = (): Extension => [
   // The pane opens the search itself: CodeMirror would do so with Shift and Caps Lock too, which search the book.
   keymap.of([...replaceKeys, ...searchKeymap.filter(({ key }) => key !== 'Mod-f')]),
+  promptFields,
   searchCount,
 ];
 
@@ -45,6 +46,15 @@ function goToReplacement({ dom }: EditorView): boolean {
   replacement.select();
   return true;
 }
+
+/** CodeMirror reads the panel's fields when a key comes up, and so would miss what was pasted by the menu before Enter. */
+const promptFields = ViewPlugin.define(({ dom }) => {
+  const read = ({ target }: Event) => {
+    if ((target as Element).matches('.cm-search .cm-textfield')) target!.dispatchEvent(new Event('change'));
+  };
+  dom.addEventListener('input', read);
+  return { destroy: () => dom.removeEventListener('input', read) };
+});
 
 const PAUSE_MS = 60;
 
