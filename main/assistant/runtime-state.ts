@@ -36,7 +36,7 @@ function buildBookRuntimeState(
     activeKbCount,
   }: { settings: AppSettings; resolved: ResolvedAssistantTarget; activeKbCount: number },
 ): BookRuntimeState {
-  const { store, turn } = entry;
+  const { store, ledger, turn } = entry;
   const { target } = resolved;
   const identity = buildTargetIdentity(resolved);
   const activeThread = store.getActiveThread();
@@ -49,7 +49,11 @@ function buildBookRuntimeState(
     bookTitle: entry.bookTitle,
     activeThreadId: activeThread.id,
     threads: store.getThreads().map((meta) => ({ ...meta })),
-    activeThread: { ...activeThread, modeId: activeModeId, messages: [...activeThread.messages] },
+    activeThread: {
+      ...activeThread,
+      modeId: activeModeId,
+      messages: ledger.withPathsOfNow(activeThread.messages),
+    },
     busy: turn !== null,
     requestId: turn?.requestId ?? null,
     activity: turn?.activity ?? '',

@@ -1,7 +1,7 @@
 import { cpSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { AssistantEvent } from '../../shared/records/assistant';
+import type { AssistantEvent, BookRuntimeState } from '../../shared/records/assistant';
 import { AssistantDesk, shown } from '../../tests/assistant-desk';
 import { temporaryFolder } from '../../tests/temporary-folder';
 
@@ -190,6 +190,20 @@ test('conversations and undo follow a renamed book, and a new book at its old pl
   desk.write('雾港/正文/1.md', '');
   await desk.follower.bookCreated!(desk.book);
   expect(shown(await desk.ask('getState'))).toEqual([]);
+});
+
+test('writer and model find a changed document also after it was renamed', async () => {
+  const content = { path: '人物/林海.md', content: '老船长' };
+  desk.model.script.push({ toolCalls: [{ name: 'book_write_file', args: content }] }, { text: '好' });
+  await desk.send('改');
+  desk.heard();
+  renameSync(join(desk.book, '人物/林海.md'), join(desk.book, '人物/老林.md'));
+  const pairs = [{ from: '人物/林海.md', to: '人物/老林.md' }];
+  await desk.follower.renamedInBook!({ bookId: '雾港', bookRoot: desk.book }, pairs);
+  const { state } = desk.heard().at(-1) as { state: BookRuntimeState };
+  expect(state.activeThread.messages[1]!.fileChanges).toMatchObject([{ relPath: '人物/老林.md' }]);
+  await desk.send('再改');
+  expect(desk.model.chats.at(-1)!.body.messages.at(-2).content).toBe('好\n[本轮变更: 人物/老林.md(+1/-1)]');
 });
 
 test('a book that is renamed just when its answer ends has that answer once', async () => {

@@ -301,6 +301,8 @@ export class AssistantService {
     if (!this.#entries.hasLedger(bookRoot)) return;
     const { integrityKey } = await this.#openSigned();
     this.#entries.renameDocuments(bookRoot, pairs, integrityKey);
+    const entry = this.#entries.get(bookRoot);
+    if (entry) await this.#showState(entry);
   }
 
   setLeftoverAside = (bookRoot: string): void => this.#entries.setLeftoverAside(bookRoot);

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import type { AssistantMessage } from '#shared/records/assistant';
 import type { RenamePair } from '#shared/records/workspace';
 import type { DocumentBefore, VaultBookAdapter } from '../../book';
 import { SandboxError } from '../../errors';
@@ -86,6 +87,18 @@ export class CheckpointLedger {
   renameDocuments(pairs: readonly RenamePair[]): void {
     const records = renamedRecords(this.#records, pairs);
     if (records !== this.#records) this.#save(records);
+  }
+
+  /** Messages keep the paths that documents had when they were changed. Here they have those of now. */
+  withPathsOfNow(messages: readonly AssistantMessage[]): AssistantMessage[] {
+    const paths = new Map(this.#records.map(({ changeId, relPath }) => [changeId, relPath]));
+    return messages.map((message) => {
+      const fileChanges = message.fileChanges?.map((change) => ({
+        ...change,
+        relPath: paths.get(change.changeId) ?? change.relPath,
+      }));
+      return fileChanges ? { ...message, fileChanges } : message;
+    });
   }
 
   /** How many later writes to the same file are still in force. */

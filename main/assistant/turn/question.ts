@@ -30,9 +30,9 @@ interface Asked {
 
 /** Stores the message first of all. From here on it is safe, whatever becomes of the answer. */
 export async function storeQuestion({ services, modes, entry, payload, text }: Asked): Promise<Question> {
-  const { store } = entry;
+  const { store, ledger } = entry;
   const thread = store.getActiveThread();
-  const earlier = [...thread.messages];
+  const earlier = ledger.withPathsOfNow(thread.messages);
   const { lastTargetSignature, lastTargetLabel, compactedSummary } = thread;
   const resolved = await resolveAssistantTarget(services);
   const { signature, label } = buildTargetIdentity(resolved);
