@@ -124,6 +124,18 @@ test('/compact replaces the thread by a summary', async () => {
   expect(model.chats.at(-1)!.body.messages[1].content).toBe('[历史对话压缩摘要]\n定了结局');
 });
 
+test('what was changed before a summary can still be taken back', async () => {
+  await send('/memory 甲');
+  const changesIn = async (text: string) => (await last(text)).fileChanges!.map(({ relPath }) => relPath);
+  expect(await changesIn('/compact')).toEqual(['AGENTS.md', '创作日志.md']);
+  await send('问');
+  const { fileChanges } = await last('/compact');
+  await assistant.undoCheckpoint(scope(), fileChanges![0]!.changeId, false);
+  expect(existsSync(join(book, 'AGENTS.md'))).toBe(false);
+  await send('问');
+  expect(await changesIn('/compact')).toEqual(['创作日志.md']);
+});
+
 test('without a model the last messages and the old summary are kept, and the whole thread beside them', async () => {
   await send('问');
   model.script.push({ text: '{"summary":"旧摘要"}' });

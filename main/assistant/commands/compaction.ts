@@ -1,3 +1,4 @@
+import { CREATION_LOG_FILENAME } from '#shared/book-folder';
 import type { AssistantMessage, BookRuntimeState, FileChange, KbCitation } from '#shared/records/assistant';
 import { cutText } from '#shared/text/cut';
 import { isPlainObject, trimmedText } from '#shared/values';
@@ -74,6 +75,7 @@ async function replaceBySummary(services: CompactionServices, entry: BookEntry, 
     const written = adapter.appendLog({ title: logTitle, content: logBullets });
     logged = services.recordCheckpoint(entry, written, `${FALLBACK_TITLE} · ${logTitle}`);
   }
+  const fileChanges = [...changesToKeep(entry.ledger, earlier), ...(logged ? [logged] : [])];
   const kbCitations = citationsToKeep(earlier);
   await closeAgent(entry);
   thread.acpSessionId = null;
@@ -83,7 +85,7 @@ async function replaceBySummary(services: CompactionServices, entry: BookEntry, 
       kind: 'compact',
       role: 'system',
       text: summary,
-      ...(logged && { fileChanges: [logged] }),
+      ...(fileChanges.length > 0 && { fileChanges }),
       ...(kbCitations.length > 0 && { kbCitations }),
     }),
   ];
@@ -163,6 +165,17 @@ export function parseCompactPayload(raw: string, fallbackTitle = FALLBACK_TITLE)
     logTitle: fallbackTitle,
     logBullets: bullets.join('\n') || '- 完成阶段性讨论并归档压缩。',
   };
+}
+
+/**
+ * The changes that the writer can still take back: only the messages offer that, and they go. Entries in the creation
+ * log don't count, as each summary adds one.
+ */
+function changesToKeep(ledger: BookEntry['ledger'], messages: readonly AssistantMessage[]): FileChange[] {
+  const inForce = new Set(ledger.getCheckpoints().flatMap(({ changeId, undone }) => (undone ? [] : changeId)));
+  return messages
+    .flatMap(({ fileChanges }) => fileChanges ?? [])
+    .filter(({ changeId, relPath }) => inForce.has(changeId) && relPath !== CREATION_LOG_FILENAME);
 }
 
 /** The sources of the whole thread, each once. Those that the model read itself come first. */
