@@ -13,6 +13,7 @@ test.each([
   ['blank lines', APART, '一\n二', '一\n\n二'],
   ['blank lines, and verses in the passage', APART, '一\n\n诗\n诗\n\n二', '一\n\n诗\n诗\n\n二'],
   ['indented paragraphs', INDENTED, '一\n\n二', '一\n　　二'],
+  ['indented paragraphs, and scenes in the passage', INDENTED, '一\n\n***\n\n二\n\n三', '一\n\n***\n\n　　二\n　　三'],
   ['paragraphs without indent', TIGHT, '一\n　　二', '一\n二'],
   ['nothing but the prompt', '((写))', '一\n\n二\n三\r\n四', '一\n\n二\n三\r\n四'],
   ['one paragraph', '# 题\n\n甲((写))乙\n', '一\n\n二', '一\n\n二'],

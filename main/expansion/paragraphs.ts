@@ -22,7 +22,8 @@ export function paragraphsAsIn({ text, from }: { text: string; from: number }): 
     else if (withBlankLine > without && !BLANK_LINE_RE.test(passage.trimStart())) breaks = '\n\n';
     return replaceBetweenParagraphs(
       passage,
-      (between) => (breaks ?? between.slice(0, between.lastIndexOf('\n') + 1)) + indent,
+      (between) => breaks ?? between.slice(0, between.lastIndexOf('\n') + 1),
+      indent,
     );
   };
 }
@@ -32,17 +33,19 @@ const BLANK_LINE_RE = /\n\s*\n/;
 const LINE_RE = /(\s*)(\S.*|$)/g;
 
 /**
- * Replaces the breaks and blanks between paragraphs that follow each other. Those around headings, lists, code and the
- * like stay.
+ * Replaces the breaks and blanks between paragraphs that follow each other, and puts the indent behind them. Those
+ * around headings, lists, code and the like stay, but a paragraph there that has no indent gets it too.
  */
-function replaceBetweenParagraphs(text: string, replace: (between: string) => string): string {
+function replaceBetweenParagraphs(text: string, replace: (between: string) => string, indent = ''): string {
   let isCode = false;
   let followsParagraph = false;
-  return text.replace(LINE_RE, (whole, between: string, line: string) => {
+  return text.replace(LINE_RE, (_, between: string, line: string, at: number) => {
     if (/^(?:```|~~~)/.test(line)) isCode = !isCode;
     const isParagraph = !isCode && isParagraphLine(line);
-    const replaced = followsParagraph && isParagraph && between.includes('\n') ? replace(between) + line : whole;
+    let before = between;
+    if (isParagraph && followsParagraph && between.includes('\n')) before = replace(between) + indent;
+    else if (isParagraph && at > 0 && between.endsWith('\n')) before += indent;
     followsParagraph = isParagraph;
-    return replaced;
+    return before + line;
   });
 }
