@@ -273,6 +273,16 @@ test.each([
   else expect((await answer).text).toBe('好');
 });
 
+test('an abort ends the turn also while a tool takes its time', async () => {
+  const abort = new AbortController();
+  server.script.push({ toolCalls: [{ name: 'read', args: { path: '甲' } }] });
+  const execute = () => {
+    setTimeout(() => abort.abort(new Error('已停止')));
+    return new Promise(() => {});
+  };
+  await expect(run({ signal: abort.signal, ...tools(execute) })).rejects.toThrow('已停止');
+});
+
 test('an abort rejects with its own reason and ends the request', async () => {
   const stopped = new Error('已停止');
   const abort = new AbortController();

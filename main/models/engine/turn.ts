@@ -110,7 +110,8 @@ async function runTool<Context>(
     if (!tool) throw new Error(`未知工具: ${name}`);
     if (call.args === undefined) throw new Error('工具参数不是有效的 JSON');
     checkArguments(tool, args);
-    const value = await (toolTable as EngineToolTable<Context>).execute(toolContext as Context, name, args, signal);
+    const running = (toolTable as EngineToolTable<Context>).execute(toolContext as Context, name, args, signal);
+    const value = await unlessAborted(running, signal);
     end({ status: 'done' });
     return { ...result, output: { type: 'text', value: JSON.stringify(value) ?? 'null' } };
   } catch (error) {
@@ -118,6 +119,17 @@ async function runTool<Context>(
     end(withoutUndefined({ status: 'error', detail: message.trim() || undefined }));
     return { ...result, output: { type: 'error-text', value: wellFormed(message) } };
   }
+}
+
+/** Not every tool can be stopped, but the writer need not wait for it: what takes long only reads. */
+function unlessAborted(work: unknown, signal: AbortSignal): Promise<unknown> {
+  return new Promise((resolve, reject) => {
+    const stop = () => reject(signal.reason);
+    signal.addEventListener('abort', stop);
+    Promise.resolve(work)
+      .then(resolve, reject)
+      .finally(() => signal.removeEventListener('abort', stop));
+  });
 }
 
 function toolErrorMessage(error: unknown): string {
