@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { cpuTime } from '../../tests/cpu-time';
 import { APP_RELEASES_URL, APP_REPO_URL } from './endpoints';
 import { formatUpdaterError } from './failures';
 import { normalizeReleaseNotes } from './release-notes';
@@ -82,9 +83,9 @@ describe('what comes with a release', () => {
   ])('notes %j', (raw, notes) => expect(normalizeReleaseNotes(raw)).toBe(notes));
 
   test.each(['<li ', '<'])('thousands of "%s" that never end are read at once', (tag) => {
-    const start = performance.now();
+    const start = cpuTime();
     normalizeReleaseNotes(`<p>${tag.repeat(80_000)}`);
-    expect(performance.now() - start).toBeLessThan(1000);
+    expect(cpuTime() - start).toBeLessThan(1000);
   });
 });
 

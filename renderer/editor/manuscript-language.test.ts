@@ -2,6 +2,7 @@ import { ensureSyntaxTree } from '@codemirror/language';
 import { EditorState } from '@codemirror/state';
 import { Tree } from '@lezer/common';
 import { expect, test } from 'vitest';
+import { cpuTime } from '../../tests/cpu-time';
 import { manuscriptLanguage } from './manuscript-language';
 
 const read = (state: EditorState) => ensureSyntaxTree(state, state.doc.length, 5000)!;
@@ -56,7 +57,7 @@ function paragraphs(tree: Tree): Tree[] {
 }
 
 test('a line without end does not freeze the window', () => {
-  const started = performance.now();
+  const started = cpuTime();
   expect(blocks(open(`# 一\n${'[a]('.repeat(75_000)}\n# 二`))).toEqual(['ATXHeading1', 'Paragraph', 'ATXHeading1']);
-  expect(performance.now() - started).toBeLessThan(2000);
+  expect(cpuTime() - started).toBeLessThan(2000);
 });

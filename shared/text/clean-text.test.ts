@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { cpuTime } from '../../tests/cpu-time';
 import { cleanMarkdownForPrompt, cleanMarkdownForPureCopy, stripInlineMarkdownFormatting } from './clean-text';
 import { aliasesOf, formatFrontMatter, parseSimpleFrontmatter } from './front-matter';
 import { countNovelNetWords } from './net-words';
@@ -55,10 +56,10 @@ describe('front matter', () => {
   });
 
   test('with a list of any length is read at once', () => {
-    const start = performance.now();
+    const start = cpuTime();
     const { frontmatter } = parseSimpleFrontmatter(`---\naliases:\n${'  - 甲\n'.repeat(50_000)}---\n`);
     expect(frontmatter.aliases).toHaveLength(50_000);
-    expect(performance.now() - start).toBeLessThan(1000);
+    expect(cpuTime() - start).toBeLessThan(1000);
   });
 
   test.each(['正文\n---\na: b\n---\n', '---\n---\n正文', '---\n没有结尾'])('is absent from %j', (text) =>
@@ -137,8 +138,8 @@ test.each([
   "a-b'",
 ])('half a million characters of %j are counted at once', (mark) => {
   const text = `甲${mark.repeat(Math.ceil(500_000 / mark.length))}乙`;
-  const start = performance.now();
+  const start = cpuTime();
   countNovelNetWords(text);
   countNovelNetWords(text, { syntax: 'double' });
-  expect(performance.now() - start).toBeLessThan(4000);
+  expect(cpuTime() - start).toBeLessThan(4000);
 });

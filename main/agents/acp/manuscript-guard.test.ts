@@ -1,6 +1,7 @@
 import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { cpuTime } from '../../../tests/cpu-time';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import type { AcpToolCall } from '../driver';
 import { checkAcpManuscriptGuard, hasMutatingOrShellRawInput, selectRejectOutcome } from './manuscript-guard';
@@ -39,10 +40,10 @@ test('sees the manuscript through links, also for files that do not exist yet', 
 test('judges a long text with many links at once', () => {
   const content = '资料见 https://example.org/wiki/雨 。\n'.repeat(10_000);
   const toolCall = { kind: 'edit', rawInput: { path: '设定/资料.md', content } };
-  const start = performance.now();
+  const start = cpuTime();
   expect(checkAcpManuscriptGuard({ toolCall }, temporaryFolder()).blocked).toBe(false);
   // It takes a few milliseconds, and would take many seconds if every part of the text were looked for on the disk.
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect(cpuTime() - start).toBeLessThan(2000);
 });
 
 test('fails for a request in another form than that of the protocol', () => {

@@ -2,6 +2,7 @@ import { symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { ZipFile } from 'yazl';
+import { cpuTime } from '../../../tests/cpu-time';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import { openArchive } from './archive';
 import { parseCanvasToTextAndParagraphs } from './canvas';
@@ -121,9 +122,9 @@ test.each([
   ['tags without an end', '<p雨'],
   ['blanks', '<p   '],
 ])('%s cost no more than other text', (_, part) => {
-  const started = performance.now();
+  const started = cpuTime();
   htmlToParagraphs(part.repeat(100_000));
-  expect(performance.now() - started).toBeLessThan(4000);
+  expect(cpuTime() - started).toBeLessThan(4000);
 });
 
 describe('EPUB', () => {
