@@ -68,6 +68,8 @@ export function StorylineCanvas({ page, activeRelPath, isPopout, isMaximized }: 
       <div
         className="canvas"
         onDoubleClick={handlePaneDoubleClick}
+        // Each card that the pointer enters must accept the drag anew. Otherwise a quick drop is lost.
+        onDragEnter={handleDragOver}
         onDragOver={handleDragOver}
         onDrop={handleDrop}
         onKeyDownCapture={(event) => {

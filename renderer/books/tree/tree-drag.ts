@@ -23,6 +23,21 @@ export function useTreeDrag(
     setTarget(null);
   };
 
+  const follow = (event: DragEvent) => {
+    if (!dragged) return;
+    const { top } = event.currentTarget.getBoundingClientRect();
+    const y = event.clientY - top + event.currentTarget.scrollTop;
+    const over = virtualizer.getVirtualItemForOffset(y);
+    if (!over) return;
+    const isLowerHalf = y > (over.start + over.end) / 2;
+    const isInFolder = liesIn(rows[over.index]!, dragged.parent);
+    const index = isInFolder ? dropIndex(rows, over.index + (isLowerHalf ? 1 : 0), dragged) : null;
+    setTarget(index === null ? null : { index, top: isLowerHalf ? over.end : over.start });
+    if (index === null) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'move';
+  };
+
   return {
     dragged,
     line: dragged && target && { top: target.top, level: dragged.level },
@@ -36,20 +51,9 @@ export function useTreeDrag(
         setDraggedId(row.node.id);
         select(row);
       },
-      onDragOver(event: DragEvent) {
-        if (!dragged) return;
-        const { top } = event.currentTarget.getBoundingClientRect();
-        const y = event.clientY - top + event.currentTarget.scrollTop;
-        const over = virtualizer.getVirtualItemForOffset(y);
-        if (!over) return;
-        const isLowerHalf = y > (over.start + over.end) / 2;
-        const isInFolder = liesIn(rows[over.index]!, dragged.parent);
-        const index = isInFolder ? dropIndex(rows, over.index + (isLowerHalf ? 1 : 0), dragged) : null;
-        setTarget(index === null ? null : { index, top: isLowerHalf ? over.end : over.start });
-        if (index === null) return;
-        event.preventDefault();
-        event.dataTransfer.dropEffect = 'move';
-      },
+      // Each row that the pointer enters must accept the drag anew. Otherwise a quick drop there is lost.
+      onDragEnter: follow,
+      onDragOver: follow,
       onDragLeave(event: DragEvent) {
         if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setTarget(null);
       },
