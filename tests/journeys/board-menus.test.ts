@@ -183,3 +183,13 @@ test('several cards become a frame, and a summary, which leads back to them, and
   await main.locator('.doc-tab, .dv-tab', { hasText: '借火 → 归来' }).first().waitFor();
   expect(program.read('退潮以后/大纲/借火 → 归来.md')).toContain('### 1. 借火\n\n父亲提着火种出海。\n\n### 2. 归来');
 });
+
+test('the shelf has nothing of the board on it', async () => {
+  await main.keyboard.press('Alt+b');
+  const first = main.locator('.react-flow__node').first();
+  const isSeen = () =>
+    first.evaluate((node) => node.checkVisibility({ opacityProperty: true, visibilityProperty: true }));
+  expect(await isSeen()).toBe(true);
+  await button('书架').click();
+  expect(await isSeen()).toBe(false);
+});
