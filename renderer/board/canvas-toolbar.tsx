@@ -5,6 +5,7 @@ import { Plus } from '#icon/Plus';
 import { StackPlus } from '#icon/StackPlus';
 import { TreeStructure } from '#icon/TreeStructure';
 import type { CanvasPage } from '#shared/records/board';
+import { once } from '../controls/once';
 import { useStorylineCanvasState } from './canvas-state';
 import { handleExportToCard, handleImportFromOutline } from './canvas-transfer';
 import { createCardAt, updatePageContent } from './card-actions';
@@ -26,12 +27,17 @@ export function StoryCanvasToolbar({ page }: { page: CanvasPage }) {
         type="button"
         className="tool is-accent"
         title="新建便签卡并放置到画布"
-        onClick={() => void createCardAt(nextCard)}
+        onClick={once(() => createCardAt(nextCard))}
       >
         <Plus className="icon" weight="bold" />
         卡片
       </button>
-      <button type="button" className="tool" title="添加自由缩放背景画框" onClick={() => createFrameAt(nextFrame)}>
+      <button
+        type="button"
+        className="tool"
+        title="添加自由缩放背景画框"
+        onClick={once(() => createFrameAt(nextFrame))}
+      >
         <BoundingBox className="icon" />
         画框
       </button>
@@ -51,7 +57,7 @@ export function StoryCanvasToolbar({ page }: { page: CanvasPage }) {
           type="button"
           className="tool is-accent"
           title="将框选的局部折线段汇总导出为卡片盒中的新便签卡"
-          onClick={() => void handleExportToCard(useStorylineCanvasState.getState().selectedPlacementIds)}
+          onClick={once(() => handleExportToCard(useStorylineCanvasState.getState().selectedPlacementIds))}
         >
           <StackPlus className="icon" />
           导出选中为卡片 ({selectedCount})
@@ -62,7 +68,7 @@ export function StoryCanvasToolbar({ page }: { page: CanvasPage }) {
         className="tool"
         title="将整张故事线画布导出为一张汇总卡片存入卡片盒"
         disabled={cards === 0}
-        onClick={() => void handleExportToCard()}
+        onClick={once(handleExportToCard)}
       >
         <StackPlus className="icon" />
         整图导出为卡片

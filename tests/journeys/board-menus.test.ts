@@ -62,12 +62,12 @@ beforeAll(async () => {
 afterAll(() => program?.stop());
 
 test('an empty page offers the first card, and the menu of the bare canvas the next', async () => {
-  await button('新增卡片').click();
+  await button('新增卡片').dblclick();
   await main.getByLabel('卡片标题').and(main.locator(':focus')).waitFor();
   await main.keyboard.type('借火');
   await main.keyboard.press('Control+Enter');
   await stored(() => card('借火')).toBeTruthy();
-  expect(shown().placements[0]!.position).toEqual({ x: 80, y: 60 });
+  expect(shown().placements.map(({ position }) => position)).toEqual([{ x: 80, y: 60 }]);
 
   await main.locator('.react-flow__pane').click({ button: 'right', position: { x: 600, y: 300 } });
   await item('在此处新建卡片').click();

@@ -8,6 +8,7 @@ import { CARD_PALETTE_NAMES } from '../../cards/card-colors';
 import { ColorDots } from '../../controls/fields/color-dots';
 import { SwitchToggle } from '../../controls/fields/switches';
 import { IconButton } from '../../controls/icon-button';
+import { once } from '../../controls/once';
 import { focusItem } from '../canvas-keys';
 import { useShownPage, useStorylineCanvasState } from '../canvas-state';
 import { handleExportToCard, handleExportToMd } from '../canvas-transfer';
@@ -49,7 +50,7 @@ const Close = ({ title, id }: { title: string; id: string }) => (
 const SelectionBar = ({ ids }: { ids: readonly string[] }) => (
   <section className="inspector is-pill" aria-label="所选卡片">
     <b>已选 {ids.length} 张卡片</b>
-    <button type="button" className="button is-primary" onClick={() => void handleExportToCard(ids)}>
+    <button type="button" className="button is-primary" onClick={once(() => handleExportToCard(ids))}>
       <StackPlus className="icon" />
       汇总为新卡片
     </button>

@@ -3,6 +3,7 @@ import { Plus } from '#icon/Plus';
 import { TreeStructure } from '#icon/TreeStructure';
 import { CardDetailEditorModal } from '../../cards/card-detail-editor';
 import { ExportCardToDocModal } from '../../cards/export-card-to-doc';
+import { once } from '../../controls/once';
 import { useCardStore } from '../../state/card-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { useShownPage, useStorylineCanvasState } from '../canvas-state';
@@ -43,7 +44,7 @@ function EmptyPageHint() {
       <b>自由编排故事线</b>
       <p>双击空白处新建便签卡，从右侧「卡片盒」或左侧目录树拖入文档，或点击「从大纲导入」一键生成剧情卡片链。</p>
       <div>
-        <button type="button" className="button is-primary" onClick={() => void createCardAt({ x: 80, y: 60 })}>
+        <button type="button" className="button is-primary" onClick={once(() => createCardAt({ x: 80, y: 60 }))}>
           <Plus className="icon" weight="bold" />
           新增卡片
         </button>
