@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { ForeshadowItem } from '#shared/records/foreshadow';
 import type { WorkspaceSnapshot } from '#shared/records/workspace';
 import { HeldBridge } from '../../tests/held-bridge';
@@ -9,12 +9,8 @@ import { useForeshadowStore } from '../state/foreshadow-store';
 import { useWorkspaceStore } from '../state/workspace-store';
 import { ForeshadowSidebarPanel } from './foreshadow-panel';
 
-test.each([
-  ['甲/正文/第二章.md', '正文/第二章.md'],
-  ['甲/主线.canvas', undefined],
-  ['乙/正文/第一章.md', undefined],
-  [null, undefined],
-])('a hint resolved while %j is open is recorded as resolved in %j', async (activeRelPath, resolvedRelPath) => {
+/** Shows the panel with one open hint, and returns what the back end is asked. */
+async function openPanel(activeRelPath: string | null): Promise<HeldBridge> {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   const bridge = new HeldBridge();
   const books = ['甲', '乙'].map((id) => ({ id, title: id, bookRoot: `/书库/${id}` }));
@@ -25,8 +21,31 @@ test.each([
 
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   await act(async () => root.render(<ForeshadowSidebarPanel />));
-  await act(async () => document.querySelector<HTMLElement>('[title=标为已回收]')!.click());
+  onTestFinished(() => act(async () => root.unmount()));
+  return bridge;
+}
+
+const click = (title: string, detail?: number) =>
+  act(async () =>
+    document.querySelector(`[title=${title}]`)!.dispatchEvent(new MouseEvent('click', { bubbles: true, detail })),
+  );
+
+test.each([
+  ['甲/正文/第二章.md', '正文/第二章.md'],
+  ['甲/主线.canvas', undefined],
+  ['乙/正文/第一章.md', undefined],
+  [null, undefined],
+])('a hint resolved while %j is open is recorded as resolved in %j', async (activeRelPath, resolvedRelPath) => {
+  const bridge = await openPanel(activeRelPath);
+  await click('标为已回收');
   expect(bridge.waiting('foreshadow:toggleStatus')).toMatchObject([{ id: 'a', status: 'resolved' }]);
   expect(bridge.waiting('foreshadow:toggleStatus')[0]!.resolvedRelPath).toBe(resolvedRelPath);
-  await act(async () => root.unmount());
+});
+
+test('the second click of a double one leaves the hint alone that has moved below the pointer', async () => {
+  const bridge = await openPanel(null);
+  await click('标为已回收', 2);
+  await click('删除伏笔', 2);
+  expect(bridge.waiting('foreshadow:toggleStatus')).toEqual([]);
+  expect(bridge.waiting('foreshadow:delete')).toEqual([]);
 });
