@@ -16,7 +16,8 @@ afterAll(() => program?.stop());
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 async function choose(entry: string) {
   await button('《星海微尘》更多操作').click();
-  await page.getByRole('menuitem', { name: entry }).click();
+  // Many click twice by habit. The dialog that opens must stay.
+  await page.getByRole('menuitem', { name: entry }).dblclick();
 }
 
 test('from the empty shelf to the first sentence in two clicks, into another cover, and into the trash', async () => {
