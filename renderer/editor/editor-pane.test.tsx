@@ -5,6 +5,7 @@ import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FakeBackEnd } from '../../tests/workspace-back-end';
+import { FILE_DND_MIME } from '../books/tree/file-drag';
 import { setDockApi } from '../state/dock-tabs';
 import { useWorkspaceStore } from '../state/workspace-store';
 import { NovelEditorPane, type NovelEditorPaneProps, type StandaloneBuffer } from './editor-pane';
@@ -113,4 +114,13 @@ test('a window of its own may show a typed text late, and never takes it back', 
   }
   await show({ relPath: CHAPTER, standaloneBuffer: { ...buffer, content: '别处写的' } });
   expect(texts()).toEqual(['别处写的']);
+});
+
+test('a document that is dropped here on its way to the board leaves no file name in the text', async () => {
+  await show({ relPath: CHAPTER });
+  const types = [FILE_DND_MIME, 'text/plain'];
+  const dataTransfer = { types, files: [], getData: () => '2.md' } as unknown as DataTransfer;
+  const drop = Object.assign(new Event('drop', { bubbles: true, cancelable: true }), { dataTransfer });
+  await act(async () => views()[0]!.contentDOM.dispatchEvent(drop));
+  expect(texts()).toEqual(['一']);
 });
