@@ -68,6 +68,8 @@ test.each([
   ['前‸\n### 题', 'Delete', '前‸题'],
   ['前‸\n### 题', 'Mod-Delete', '前‸题'],
   ['‸\n# 题', 'Delete', '‸# 题'],
+  ['前‸文\n‸# 题', 'Backspace', '前‸题'],
+  ['‸前文\n‸# 题', 'Backspace', '‸# 题'],
 ])('%j with %s', (text, key, expected) => expect(new Editor(text).press(key).text).toBe(expected));
 
 test.each([
