@@ -57,6 +57,7 @@ test.each([
   ['---\na: b‸\n---\n正', 'Backspace', '---\na: b‸\n---\n正'],
   ['---‸\na: b\n---\n正', 'Backspace', '--‸\na: b\n---\n正'],
   [`${front}‸正\n文`, 'Alt-ArrowUp', `${front}‸正\n文`],
+  [`‸${front}正‸`, 'Mod-]', `${front}‸  正‸`],
   ['# ‸题', 'Enter', '\n# ‸题'],
   ['# ‸题', 'Shift-Enter', '\n# ‸题'],
   ['# 题‸', 'Enter', '# 题\n‸'],
