@@ -57,6 +57,18 @@ test('whoever turns to the assistant at once asks about the place of the caret',
   expect(store().viewStates[CHAPTER]).toMatchObject({ head: 1 });
 });
 
+test('the menu pastes the text of a word processor as the keys do', async () => {
+  backEnd.back['clipboard:readText'] = () => '甲\v乙';
+  await show({ relPath: CHAPTER });
+  await act(async () => {
+    views()[0]!.contentDOM.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
+    // The menu opens after the event.
+    await new Promise((resolve) => setTimeout(resolve));
+  });
+  await act(async () => document.querySelector<HTMLElement>('.menu-item')!.click());
+  expect(texts()).toEqual(['甲\n乙一']);
+});
+
 test('a side pane saves when it is left', async () => {
   await show({ relPath: CHAPTER, isSecondary: true });
   await type(views()[0]!, '甲');
