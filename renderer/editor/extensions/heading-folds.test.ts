@@ -20,7 +20,7 @@ test.each<[string[], number, number | null]>([
 ])('in %j the button of line %i folds up to line %j', (lines, heading, last) => {
   const view = new EditorView({ doc: lines.join('\n'), extensions: [manuscriptLanguage(), headingFolds()] });
   forceParsing(view, view.state.doc.length, 5000);
-  const button = view.contentDOM.children[heading - 1]!.querySelector('button');
+  const button = view.contentDOM.children[heading - 1]!.querySelector<HTMLElement>('button:not([disabled])');
   expect(button === null).toBe(last === null);
   button?.dispatchEvent(new MouseEvent('mousedown'));
   const folds: number[] = [];
