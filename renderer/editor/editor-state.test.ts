@@ -1,6 +1,6 @@
-import { deleteLine, undoDepth } from '@codemirror/commands';
+import { deleteLine, isolateHistory, undoDepth } from '@codemirror/commands';
 import { foldEffect, foldedRanges, syntaxTree } from '@codemirror/language';
-import type { TransactionSpec } from '@codemirror/state';
+import type { Transaction, TransactionSpec } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
 import { expect, test } from 'vitest';
 import { createNovelEditorState, reconfigureNovelEditor } from './editor-state';
@@ -17,6 +17,17 @@ test('the shortcut of the reference shelf deletes no line', () => {
 test('what a word processor writes for line breaks and pictures is not pasted', () => {
   const filters = state.facet(EditorView.clipboardInputFilter);
   expect(filters.reduce((text, filter) => filter(text, state), '甲\v乙\u2028\uFFFC\0丙')).toBe('甲\n乙\n丙');
+});
+
+test('undoing passes over a word that was given up in an input method', () => {
+  const view = { state, dispatch: (transaction: Transaction) => (view.state = transaction.state) };
+  const written = { changes: { from: 5, insert: '三' }, annotations: isolateHistory.of('full') };
+  for (const spec of [written, { changes: { from: 6, insert: 'n' } }, { changes: { from: 6, to: 7 } }]) {
+    view.dispatch(view.state.update(spec));
+  }
+  const bindings = state.facet(keymap).flat();
+  bindings.find(({ key }) => key === 'Mod-z')!.run!(view as unknown as EditorView);
+  expect(view.state.doc.eq(state.doc)).toBe(true);
 });
 
 test('a change of the settings leaves folds, undo steps and the parsed text', () => {

@@ -1,4 +1,4 @@
-import { defaultKeymap, deleteLine, historyKeymap, indentWithTab } from '@codemirror/commands';
+import { defaultKeymap, deleteLine, indentWithTab } from '@codemirror/commands';
 import { bracketMatching } from '@codemirror/language';
 import { highlightSelectionMatches } from '@codemirror/search';
 import { Compartment, EditorSelection, EditorState, type Extension, Text } from '@codemirror/state';
@@ -16,7 +16,7 @@ import { livePreview } from './extensions/live-preview';
 import { beginNextParagraph } from './extensions/next-paragraph';
 import { returningCaret } from './extensions/returning-caret';
 import { typewriter } from './extensions/typewriter';
-import { undoSteps } from './extensions/undo-steps';
+import { undoKeys, undoSteps } from './extensions/undo-steps';
 import { words } from './extensions/words';
 import { writerKeymap } from './extensions/writer-keymap';
 import { externalSyncAnnotation } from './external-sync';
@@ -69,7 +69,7 @@ const switched = new Compartment();
 const extensionsFor = (switches: EditorSwitches): Extension => [
   composeOverSelection,
   switches.livePreview ? writerKeymap() : [],
-  keymap.of([...standardKeymap, ...historyKeymap, indentWithTab]),
+  keymap.of([...standardKeymap, ...undoKeys, indentWithTab]),
   chapterSearch(),
   manuscriptLanguage(),
   EditorView.lineWrapping,

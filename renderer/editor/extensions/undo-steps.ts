@@ -1,4 +1,4 @@
-import { history, historyField, isolateHistory, redo, undo } from '@codemirror/commands';
+import { history, historyField, historyKeymap, isolateHistory, redo, undo } from '@codemirror/commands';
 import {
   type ChangeDesc,
   Compartment,
@@ -8,6 +8,7 @@ import {
   type StateEffect,
   type Transaction,
 } from '@codemirror/state';
+import type { Command, KeyBinding } from '@codemirror/view';
 
 const compartment = new Compartment();
 
@@ -26,6 +27,30 @@ function joinToEvent({ startState, changes }: Transaction, isAdjacent: boolean):
     begins ||= text !== '' && !ENDING_RE.test(text) && SENTENCE_END_RE.test(before);
   });
   return isAdjacent && !begins;
+}
+
+/** The keys for undo and redo. No press is used up by a step that changed nothing in the end. */
+export const undoKeys: KeyBinding[] = historyKeymap.map((binding) => {
+  const command = [undo, redo].find((command) => command === binding.run);
+  return command ? { ...binding, run: overEmptySteps(command) } : binding;
+});
+
+/** A word that the writer gave up in an input method leaves such a step. */
+function overEmptySteps(command: StateCommand): Command {
+  return (view) => {
+    let isEmpty = false;
+    const step = () =>
+      command({
+        state: view.state,
+        dispatch(transaction) {
+          isEmpty = !transaction.docChanged;
+          view.dispatch(transaction);
+        },
+      });
+    const hasStep = step();
+    while (isEmpty && step());
+    return hasStep;
+  };
 }
 
 /**
