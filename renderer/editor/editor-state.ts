@@ -11,7 +11,7 @@ import { chapterSearch } from './extensions/chapter-search';
 import { colorMarks } from './extensions/color-marks';
 import { firstLineIndent } from './extensions/first-line-indent';
 import { headingFolds } from './extensions/heading-folds';
-import { composeOverSelection } from './extensions/input-guard';
+import { composeOverSelection, typeOverLines } from './extensions/input-guard';
 import { livePreview } from './extensions/live-preview';
 import { beginNextParagraph } from './extensions/next-paragraph';
 import { returningCaret } from './extensions/returning-caret';
@@ -68,6 +68,7 @@ const switched = new Compartment();
 /** Several want the same keys, and the first gets them, so the order counts. */
 const extensionsFor = (switches: EditorSwitches): Extension => [
   composeOverSelection,
+  typeOverLines,
   switches.livePreview ? writerKeymap() : [],
   keymap.of([...standardKeymap, ...undoKeys, indentWithTab]),
   chapterSearch(),
