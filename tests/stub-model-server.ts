@@ -5,6 +5,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 /** What a model says to one request. Lists are sent piece by piece. */
 export interface StubReply {
   thinking?: string | string[];
+  /** Thoughts in the form that OpenRouter has for them beside the usual one. */
+  details?: object[];
   text?: string | string[];
   toolCalls?: { name: string; args?: unknown; id?: string }[];
   /** The model ended because its answer became too long. */
@@ -139,6 +141,7 @@ const openai = {
     return {
       content: [
         ...piecesOf(reply.thinking).map((reasoning_content) => chunk({ role: 'assistant', reasoning_content })),
+        ...(reply.details ?? []).map((detail) => chunk({ role: 'assistant', reasoning_details: [detail] })),
         ...piecesOf(reply.text).map((content) => chunk({ role: 'assistant', content })),
         ...toolCalls.map((call, index) => chunk({ role: 'assistant', tool_calls: [{ index, ...call }] })),
       ],

@@ -4,6 +4,7 @@ import { fetchWithoutRedirect } from '../../fetch';
 import { textWithin } from '../../text-within';
 import { type EngineModel, isOpenAiHost } from './model';
 import type { EngineTool } from './options';
+import { collectThoughts } from './returned-thoughts';
 import { tellThoughtsApart } from './tagged-thoughts';
 
 /** The libraries' common interface to one model. */
@@ -56,6 +57,7 @@ export async function askModel(model: EngineModel, question: Question): Promise<
   const open = new Map<string, { text: string; providerOptions?: Options['providerOptions'] }>();
   const text = tellThoughtsApart(onText, onThought);
   let hasEnded = false;
+  let providerOptions: Options['providerOptions'];
   const charsLeft = { answer: maxOutputTokens * MAX_CHARS_PER_TOKEN, thoughts: MAX_THOUGHT_CHARS };
   const count = (written: string, kind: keyof typeof charsLeft = 'answer') => {
     charsLeft[kind] -= written.length;
@@ -115,6 +117,7 @@ export async function askModel(model: EngineModel, question: Question): Promise<
           throw part.error;
         case 'finish':
           hasEnded = part.finishReason.unified !== 'other' || part.finishReason.raw !== undefined;
+          if (part.providerMetadata?.openaiCompatible) providerOptions = part.providerMetadata;
       }
     }
     signal.throwIfAborted();
@@ -126,7 +129,11 @@ export async function askModel(model: EngineModel, question: Question): Promise<
     throw new Error(describe(error).replaceAll(model.apiKey, '***'));
   }
   return {
-    message: { role: 'assistant', content: content.filter((part) => part.type !== 'text' || part.text) },
+    message: {
+      role: 'assistant',
+      content: content.filter((part) => part.type !== 'text' || part.text),
+      providerOptions,
+    },
     calls,
   };
 }
@@ -209,6 +216,7 @@ async function clientOf(model: EngineModel): Promise<Client> {
     baseURL: baseUrl,
     apiKey,
     fetch: fetchStream,
+    metadataExtractor: { extractMetadata: async () => undefined, createStreamExtractor: collectThoughts },
     transformRequestBody: (body) => ({ ...withVendorFields(body, model), ...thinkingFields(model) }),
   })(model.id);
 }

@@ -139,6 +139,29 @@ test('each step has an id of its own, also where the server repeats those of the
   expect(done.size).toBe(2);
 });
 
+test('thoughts in the form of OpenRouter go back to it whole', async () => {
+  const type = 'reasoning.text';
+  const secret = { type: 'reasoning.encrypted', data: 'x', id: 'a' };
+  server.script.push({
+    details: [
+      { type, text: '想' },
+      { type, text: '一' },
+      { type, signature: 's' },
+      { type, text: '想' },
+      secret,
+      secret,
+    ],
+    toolCalls: [{ name: 'read', args: { path: '甲' } }],
+  });
+  await run(tools(() => 1));
+  expect(server.chats[1]?.body.messages[2].reasoning_details).toEqual([
+    { type, text: '想一', signature: 's' },
+    { type, text: '想' },
+    secret,
+    secret,
+  ]);
+});
+
 test('offers only the allowed tools', async () => {
   server.script.push({ toolCalls: [{ name: 'write', args: { path: '甲' } }] });
   const execute = vi.fn();
