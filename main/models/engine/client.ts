@@ -4,6 +4,7 @@ import { fetchWithoutRedirect } from '../../fetch';
 import { textWithin } from '../../text-within';
 import { type EngineModel, isOpenAiHost } from './model';
 import type { EngineTool } from './options';
+import { withoutRefused, withThoughts } from './refusals';
 import { collectThoughts } from './returned-thoughts';
 import { tellThoughtsApart } from './tagged-thoughts';
 
@@ -180,6 +181,29 @@ const fetchStream: typeof fetch = async (address, init) => {
   return new Response(events.pipeThrough(shortEvents()), answer);
 };
 
+/** A bound for servers that refuse whatever they are sent. */
+const MAX_REFUSALS = 6;
+
+/** Sends what a model refuses once more as it wants it, and all further requests of the turn so from the start. */
+function fetchAccepted({ refusals }: EngineModel): typeof fetch {
+  return async (address, init) => {
+    let body = String(init?.body);
+    const comply = (refusal: string) => {
+      const accepted = withoutRefused(JSON.parse(body), refusal);
+      if (accepted) body = JSON.stringify(accepted);
+      return accepted !== undefined;
+    };
+    refusals.forEach(comply);
+    for (;;) {
+      const answer = await fetchStream(address, { ...init, body });
+      if (![400, 422].includes(answer.status) || refusals.length === MAX_REFUSALS) return answer;
+      const refusal = await answer.text();
+      if (!comply(refusal)) return new Response(refusal, answer);
+      refusals.push(refusal);
+    }
+  };
+}
+
 /** The libraries parse errors and events whole. Nothing else runs meanwhile, and some megabytes can take a minute. */
 const MAX_ERROR_BYTES = 512 * 1024;
 /** A whole chapter, sent at once as the argument of a tool, takes less. */
@@ -207,7 +231,7 @@ async function clientOf(model: EngineModel): Promise<Client> {
   const { baseUrl, apiKey, protocol } = model;
   if (protocol === 'anthropic') {
     const { createAnthropic } = await import('@ai-sdk/anthropic');
-    return createAnthropic({ baseURL: `${baseUrl}/v1`, apiKey, fetch: fetchStream })(model.id);
+    return createAnthropic({ baseURL: `${baseUrl}/v1`, apiKey, fetch: fetchAccepted(model) })(model.id);
   }
   const { createOpenAICompatible } = await import('@ai-sdk/openai-compatible');
   return createOpenAICompatible({
@@ -215,7 +239,7 @@ async function clientOf(model: EngineModel): Promise<Client> {
     name: 'google',
     baseURL: baseUrl,
     apiKey,
-    fetch: fetchStream,
+    fetch: fetchAccepted(model),
     metadataExtractor: { extractMetadata: async () => undefined, createStreamExtractor: collectThoughts },
     transformRequestBody: (body) => ({ ...withVendorFields(body, model), ...thinkingFields(model) }),
   })(model.id);
@@ -227,14 +251,7 @@ function withVendorFields(body: Record<string, unknown>, { baseUrl, thinkingForm
     const { max_tokens: max_completion_tokens, ...rest } = body;
     return { ...rest, max_completion_tokens };
   }
-  if (thinkingFormat === 'deepseek' && reasoning) {
-    const messages = body.messages as { role: string }[];
-    // Required of every earlier answer, also of one without thoughts.
-    const complete = (message: { role: string }) =>
-      message.role === 'assistant' ? { reasoning_content: '', ...message } : message;
-    return { ...body, messages: messages.map(complete) };
-  }
-  return body;
+  return (thinkingFormat === 'deepseek' && reasoning && withThoughts(body)) || body;
 }
 
 function thinkingFields({ reasoning, thinkingFormat, thinkingLevel, effort }: EngineModel): object {

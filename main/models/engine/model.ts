@@ -22,6 +22,8 @@ export interface EngineModel {
   thinkingFormat: ThinkingFormat;
   /** The level's name at this vendor; absent when the vendor has none. */
   effort?: string;
+  /** What it has said of requests that it did not take. */
+  refusals: string[];
 }
 
 /** Sent where no key is needed, because some servers refuse a request without any. */
@@ -58,6 +60,7 @@ export function createEngineModelFromConnection(
     thinkingLevel,
     thinkingFormat,
     effort: EFFORTS[thinkingFormat]?.[thinkingLevel],
+    refusals: [],
   };
 }
 

@@ -139,6 +139,19 @@ test('each step has an id of its own, also where the server repeats those of the
   expect(done.size).toBe(2);
 });
 
+test('what the model refuses is asked for once in a turn', async () => {
+  const toolCalls = [{ name: 'read', args: { path: '甲' } }];
+  server.fallback = ({ body }) => {
+    const message = 'Function tools with reasoning_effort are not supported for this model.';
+    if (body.reasoning_effort !== 'none') return { status: 400, json: { error: { message } } };
+    return server.chats.length < 4 ? { toolCalls } : { text: '好了' };
+  };
+  expect((await run(tools(() => 1))).text).toBe('好了');
+  expect(server.chats).toHaveLength(4);
+  server.fallback = () => ({ status: 400, json: { error: { message: 'tools and reasoning_effort' } } });
+  await expect(run(tools(() => 1))).rejects.toThrow('tools and reasoning_effort');
+});
+
 test('thoughts in the form of OpenRouter go back to it whole', async () => {
   const type = 'reasoning.text';
   const secret = { type: 'reasoning.encrypted', data: 'x', id: 'a' };

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest';
+import { withoutRefused } from './refusals';
+
+const call = { role: 'assistant', tool_calls: [] };
+
+test.each([
+  [
+    'Function tools with reasoning_effort are not supported for gpt-5.6 in /v1/chat/completions.',
+    [{ tools: [] }, { tools: [], reasoning_effort: 'none' }, { tools: [] }],
+  ],
+  [
+    'Model grok-4 does not support parameter reasoningEffort.',
+    [{ reasoning_effort: 'xhigh' }, { reasoning_effort: 'high' }, {}, undefined],
+  ],
+  ['"gemma3" does not support thinking', [{ reasoning_effort: 'low' }, {}, undefined]],
+  [
+    'adaptive thinking is not supported on this model',
+    [{ max_tokens: 8192, thinking: { type: 'adaptive' }, output_config: {} }, { max_tokens: 8192 }, undefined],
+  ],
+  [
+    'The `reasoning_content` in the thinking mode must be passed back to the API.',
+    [
+      { thinking: {}, messages: [{ role: 'user' }, call, { ...call, reasoning_content: '想' }] },
+      {
+        thinking: {},
+        messages: [{ role: 'user' }, { ...call, reasoning_content: '' }, { ...call, reasoning_content: '想' }],
+      },
+      undefined,
+    ],
+  ],
+  [
+    'The parameter max_tokens is not valid: expected a value <= 4096',
+    [{ max_tokens: 8192 }, { max_tokens: 4096 }, {}, undefined],
+  ],
+  ['max_tokens: 8192 > 4096', [{ system: [], max_tokens: 8192 }, undefined]],
+  ['Model Not Exist', [{ reasoning_effort: 'low', max_tokens: 8192 }, undefined]],
+])('after “%s” less is asked for', (refusal, bodies) => {
+  for (const [at, accepted] of bodies.slice(1).entries())
+    expect(withoutRefused(bodies[at]!, refusal)).toEqual(accepted);
+});

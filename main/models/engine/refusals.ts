@@ -1,0 +1,36 @@
+type Body = Record<string, unknown>;
+
+/** In tokens. Older models write no more; without any limit, some servers end an answer after a few lines. */
+const SMALL_LIMIT = 4096;
+
+/**
+ * Models differ in which fields they take, also those of one vendor, and a refusal names the field that it is about. This
+ * makes the request that the model will take; undefined when the refusal is about something else.
+ */
+export function withoutRefused(body: Body, refusal: string): Body | undefined {
+  if (refusal.includes('reasoning_content')) return withThoughts(body);
+  if (/reasoning|thinking|effort/i.test(refusal)) {
+    const { reasoning_effort, reasoning, thinking, enable_thinking, output_config, ...rest } = body;
+    // Some use tools only when they don't think, and do so unless they are told not to.
+    if (/tools/i.test(refusal) && reasoning_effort !== 'none') return { ...rest, reasoning_effort: 'none' };
+    if (reasoning_effort === 'xhigh') return { ...rest, reasoning_effort: 'high' };
+    return ifShorter(rest, body);
+  }
+  // Anthropic's protocol, where the system's prompt has a field of its own, requires a limit.
+  if (!/max_\w*tokens/.test(refusal) || body.system) return undefined;
+  const { max_tokens, max_completion_tokens, ...rest } = body;
+  return Number(max_tokens) > SMALL_LIMIT ? { ...rest, max_tokens: SMALL_LIMIT } : ifShorter(rest, body);
+}
+
+const ifShorter = (rest: Body, body: Body) => (Object.keys(rest).length < Object.keys(body).length ? rest : undefined);
+
+/** Vendors that want earlier answers back with their thoughts want this also of answers that had none. */
+export function withThoughts(body: Body): Body | undefined {
+  const messages = body.messages as Body[];
+  const isIncomplete = (message: Body) => message.role === 'assistant' && message.reasoning_content === undefined;
+  if (!messages.some(isIncomplete)) return undefined;
+  return {
+    ...body,
+    messages: messages.map((message) => (isIncomplete(message) ? { ...message, reasoning_content: '' } : message)),
+  };
+}
