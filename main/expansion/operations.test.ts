@@ -178,6 +178,19 @@ test.each([
   expect([body.max_tokens, body.reasoning_effort]).toEqual([max_tokens, reasoning_effort]);
 });
 
+test('a model that thinks unasked gets room for the text too, the next time from the start', async () => {
+  server.fallback = ({ body }) =>
+    body.max_tokens < 4096 ? { thinking: '想', text: '大雨倾', tooLong: true } : { thinking: '想', text: '大雨倾盆。' };
+  for (const asked of [2, 3]) {
+    expect(await generate(ground.main)).toMatchObject({ ok: true, data: { text: '大雨倾盆。' } });
+    expect(server.chats).toHaveLength(asked);
+  }
+  server.fallback = () => ({ text: '雨'.repeat(900), tooLong: true });
+  useTarget({ modelId: 'verbose' });
+  expect(await generate(ground.main)).toMatchObject({ ok: true, data: { text: '雨'.repeat(900) } });
+  expect(server.chats).toHaveLength(4);
+});
+
 test('the model is told of the saved style and of real technique cards only', async () => {
   ground.settings.update({ expansionPrefs: { stylePrompt: '冷峻' } as ExpansionPrefs });
   const told = async (request: object) => {

@@ -41,6 +41,8 @@ const SILENCE_MS = 90_000;
 const MAX_MS = 900_000;
 /** Thoughts count as output, so a model that thinks needs more room. */
 const MIN_THINKING_TOKENS = 4096;
+/** The same for models that have shown by their answers that they think, though nobody asked them to. */
+const ENOUGH_TOKENS = 8192;
 
 /** What every way to write a passage is given. */
 interface Run {
@@ -49,6 +51,8 @@ interface Run {
   signal: AbortSignal;
   /** An empty text says that the model is still at work. */
   write(text: string): void;
+  /** Forgets what was written. */
+  restart(): void;
 }
 
 type Written = Pick<ExpansionResult, 'text' | 'model' | 'provider'>;
@@ -68,6 +72,8 @@ export class ExpansionContractError extends Error {
 /** Writes passages into the gaps of chapters. Nothing of them is kept. */
 export class StatelessExpansionRunner {
   #swept: Promise<void> | undefined;
+  /** The models whose thoughts once left too little room for a passage, each after its connection. */
+  readonly #thinkers = new Set<string>();
 
   constructor(private readonly services: ExpansionServices) {}
 
@@ -101,6 +107,10 @@ export class StatelessExpansionRunner {
         accumulated += chunk;
         pieces.add(chunk, accumulated.length);
       },
+      restart() {
+        accumulated = '';
+        pieces.drop();
+      },
     };
     const isCli = target.kind === 'external-cli';
     let written: Written;
@@ -130,7 +140,7 @@ export class StatelessExpansionRunner {
     return { ...written, requestId, text };
   }
 
-  async #runEngine(target: BuiltinEngineTarget, { payload, signal, write }: Run): Promise<Written> {
+  async #runEngine(target: BuiltinEngineTarget, { payload, signal, write, restart }: Run): Promise<Written> {
     const { connections, settings } = this.services;
     const id = target.connectionId ?? target.providerId ?? settings.load().activeProviderId;
     const connection = await connections.resolveConnection(id, target.modelId);
@@ -143,18 +153,29 @@ export class StatelessExpansionRunner {
       throw new ExpansionContractError('EXPAND_CONFIG_INVALID', '当前 API 接口地址无效。');
     }
     const model = createEngineModelFromConnection(connection, target.reasoningEffort);
-    try {
-      await askModel(model, {
+    const key = `${connection.id} ${model.id}`;
+    const ask = async (maxOutputTokens: number): Promise<void> => {
+      let chars = 0;
+      const { isCut } = await askModel(model, {
         systemPrompt: EXPANSION_SYSTEM_PROMPT,
         messages: [{ role: 'user', content: [{ type: 'text', text: payload.json }] }],
-        maxOutputTokens:
-          model.thinkingLevel === 'off'
-            ? payload.maxOutputTokens
-            : Math.max(payload.maxOutputTokens, MIN_THINKING_TOKENS),
+        maxOutputTokens,
         signal,
-        onText: write,
+        onText(text) {
+          chars += text.length;
+          write(text);
+        },
         onThought: () => write(''),
       });
+      // A text that was cut off with fewer characters than it had tokens lost the rest to thoughts, shown or not.
+      if (!isCut || chars >= maxOutputTokens || maxOutputTokens >= ENOUGH_TOKENS) return;
+      this.#thinkers.add(key);
+      restart();
+      await ask(ENOUGH_TOKENS);
+    };
+    const minTokens = this.#thinkers.has(key) ? ENOUGH_TOKENS : model.thinkingLevel === 'off' ? 0 : MIN_THINKING_TOKENS;
+    try {
+      await ask(Math.max(payload.maxOutputTokens, minTokens));
     } catch (error) {
       throw mapEngineExpansionError((error as Error).message, name);
     }

@@ -44,6 +44,8 @@ export interface Answer {
   /** To be put into the next question as it is, because some vendors want their own fields back. */
   message: Message;
   calls: ToolCall[];
+  /** Whether it ended because it had reached the limit of the question. */
+  isCut: boolean;
 }
 
 /**
@@ -58,6 +60,7 @@ export async function askModel(model: EngineModel, question: Question): Promise<
   const open = new Map<string, { text: string; providerOptions?: Options['providerOptions'] }>();
   const text = tellThoughtsApart(onText, onThought);
   let hasEnded = false;
+  let isCut = false;
   let providerOptions: Options['providerOptions'];
   const charsLeft = { answer: maxOutputTokens * MAX_CHARS_PER_TOKEN, thoughts: MAX_THOUGHT_CHARS };
   const count = (written: string, kind: keyof typeof charsLeft = 'answer') => {
@@ -118,6 +121,7 @@ export async function askModel(model: EngineModel, question: Question): Promise<
           throw part.error;
         case 'finish':
           hasEnded = part.finishReason.unified !== 'other' || part.finishReason.raw !== undefined;
+          isCut = part.finishReason.unified === 'length';
           if (part.providerMetadata?.openaiCompatible) providerOptions = part.providerMetadata;
       }
     }
@@ -136,6 +140,7 @@ export async function askModel(model: EngineModel, question: Question): Promise<
       providerOptions,
     },
     calls,
+    isCut,
   };
 }
 
