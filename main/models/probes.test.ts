@@ -95,6 +95,13 @@ test('a thinking model that refuses the limit of the test is asked without it', 
   expect(server.chats.map(({ body }) => body.max_tokens)).toEqual([16, undefined]);
 });
 
+test('a model that only answers in a stream passes the test', async () => {
+  const message = 'parameter.enable_thinking must be set to false for non-streaming calls';
+  server.script.push({ status: 400, json: { error: { message } } });
+  expect(await models.connections.testConnection(form())).toMatchObject({ ok: true });
+  expect(server.chats.map(({ body }) => body.stream)).toEqual([false, true]);
+});
+
 test('a profile is tested as it stands in the form', async () => {
   const { providers } = models;
   await providers.saveProfile({ providerId: 'openai', baseUrl: server.baseUrl, apiKey: 'saved' });

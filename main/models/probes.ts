@@ -224,19 +224,23 @@ async function askForReply(
     ...(!isAnthropic && isDeepSeek && { thinking: { type: 'disabled' } }),
     messages: [{ role: 'user', content: 'Reply OK' }],
   };
-  const ask = async (limit: { max_tokens?: number }) => {
+  const ask = async (changes: { max_tokens?: number; stream?: true }) => {
     const response = await fetchWithoutRedirect(url, {
       method: 'POST',
       headers: { 'content-type': 'application/json', ...headersFor(protocol, apiKey) },
-      body: JSON.stringify({ ...body, ...limit }),
+      body: JSON.stringify({ ...body, ...changes }),
       signal,
     });
     return { response, refusal: response.ok ? '' : await readRefusal(response) };
   };
   try {
     let { response, refusal } = await ask({ max_tokens: 16 });
-    // Some thinking models know this limit by another name, or need more than that for their thoughts.
-    if (response.status === 400 && refusal.includes('max_tokens')) ({ response, refusal } = await ask({}));
+    if (response.status === 400) {
+      // Some thinking models know this limit by another name, or need more than that for their thoughts.
+      if (refusal.includes('max_tokens')) ({ response, refusal } = await ask({}));
+      // Others answer only in a stream.
+      else if (refusal.includes('stream')) ({ response, refusal } = await ask({ max_tokens: 16, stream: true }));
+    }
     const latencyMs = elapsed();
     const { status } = response;
     if (!response.ok) {
@@ -281,7 +285,8 @@ const readRefusal = (response: Response) => readResponseTextWithLimit(response, 
 
 async function readResponseJsonWithLimit(response: Response, maxBytes: number): Promise<unknown> {
   const text = await readResponseTextWithLimit(response, maxBytes);
-  const json: unknown = attempt(() => JSON.parse(text));
+  // Of a stream its first event.
+  const json: unknown = attempt(() => JSON.parse(/^data:(.*)/m.exec(text)?.[1] ?? text));
   if (json === undefined) throw new Error('服务端返回的内容不是有效的 JSON 格式。');
   return json;
 }
