@@ -12,6 +12,7 @@ import { protocolOf } from '../settings';
 import { textWithin } from '../text-within';
 import { timeLimit } from '../time-limit';
 import { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
+import { isAboutMoney } from './engine/errors';
 import { assertSendableKey } from './keys';
 import type { ProviderPreset } from './presets';
 
@@ -242,8 +243,8 @@ async function askForReply(
       else if (refusal.includes('stream')) ({ response, refusal } = await ask({ max_tokens: 16, stream: true }));
     }
     const latencyMs = elapsed();
-    const { status } = response;
     if (!response.ok) {
+      const status = isAboutMoney(refusal) ? 402 : response.status;
       // Some servers repeat the key.
       const shown = apiKey ? refusal.replaceAll(apiKey, '***') : refusal;
       const message =

@@ -2,6 +2,7 @@ import type { createAnthropic } from '@ai-sdk/anthropic';
 import { attempt } from '../../attempt';
 import { fetchWithoutRedirect } from '../../fetch';
 import { textWithin } from '../../text-within';
+import { isAboutMoney } from './errors';
 import { type EngineModel, isOpenAiHost } from './model';
 import type { EngineTool } from './options';
 import { withoutRefused, withThoughts } from './refusals';
@@ -159,6 +160,7 @@ function describe(error: unknown): string {
   const { cause, statusCode, responseBody = '', data }: RequestError = error;
   // Without the cause it would only say that a successful answer failed.
   if (cause instanceof Error && statusCode === 200) return describe(cause);
+  if (statusCode && isAboutMoney(responseBody)) return 'HTTP 402';
   // For any other form, web pages apart, its own words say more than the name of the status.
   const hasOwnWords = !data && /^\s*[^\s<]/.test(responseBody);
   const message = (hasOwnWords ? responseBody : error.message)

@@ -5,6 +5,15 @@ const MAX_MESSAGE_CHARS = 240;
 const MAX_SEARCHED_CHARS = 4000;
 
 /**
+ * Whether a refusal is about money. Only some vendors have the status 402 for that; others send the one of a wrong key or
+ * of too many requests, and the writer would look for the wrong thing.
+ */
+export const isAboutMoney = (refusal: string) =>
+  /insufficient.?(balance|quota)|balance.{0,9}(insufficient|too low)|overdue|arrearage|FreeTierOnly|any credits|available credits|余额不足|欠费/i.test(
+    refusal,
+  );
+
+/**
  * What the writer reads of an error that a vendor has sent. `other` makes the sentence for failures that are not
  * known.
  */

@@ -229,6 +229,21 @@ test.each([
 });
 
 test.each([
+  [403, { code: 30001, message: 'Sorry, your account balance is insufficient' }],
+  [403, { error: { code: 'AccountOverdueError', message: 'Your account has an overdue balance.' } }],
+  [403, { error: { code: 'AllocationQuota.FreeTierOnly', message: 'The free tier has been exhausted.' } }],
+  [429, { error: { code: '1113', message: '余额不足或无可用资源包,请充值。' } }],
+  [429, { error: { code: 'insufficient_quota', message: 'You exceeded your current quota.' } }],
+  [400, { error: { code: 'Arrearage', message: 'Please make sure your account is in good standing.' } }],
+  [400, { type: 'error', error: { type: 'x', message: 'Your credit balance is too low.' } }],
+])('HTTP %i with %j is about money', async (status, json) => {
+  for (const protocol of PROTOCOLS) {
+    server.script.push({ status, json });
+    await expect(run({ connection: connect({ protocol }) })).rejects.toThrow('我的接口 账户余额不足（HTTP 402）。');
+  }
+});
+
+test.each([
   [['\n<th', 'ink>想', '一<想</thi', 'nk>\n', '\n雨停了', '。'], '想一<想', '雨停了。'],
   [['<think></think>雨'], '', '雨'],
   [['<think>想了太久</th'], '想了太久</th', ''],
