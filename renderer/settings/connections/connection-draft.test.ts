@@ -35,8 +35,10 @@ test('there is a default as long as a model is on', () => {
   expect(withTypedModel(none, ' x ')).toMatchObject({ enabledModels: ['x'], defaultModel: 'x' });
 });
 
-test('a fetched list turns on its first model only when none is on', () => {
+test('a fetched list turns on its first model that writes, and only when none is on', () => {
   expect(withFetchedModels(draftOf(), ['a', 'b'])).toMatchObject({ enabledModels: ['a'], defaultModel: 'a' });
+  expect(withFetchedModels(draftOf(), ['BAAI/bge-m3', 'Qwen/Qwen3-8B']).enabledModels).toEqual(['Qwen/Qwen3-8B']);
+  expect(withFetchedModels(draftOf(), ['bge-m3']).defaultModel).toBe('bge-m3');
   const fetched = withFetchedModels(withModel(draftOf(stored), 'm1', false), ['a', 'b']);
   expect(offeredModels(fetched)).toEqual(['m2', 'a', 'b']);
   expect(offeredModels(fetched, ' B')).toEqual(['b']);

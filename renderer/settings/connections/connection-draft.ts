@@ -66,9 +66,12 @@ export function withTypedModel(draft: ConnectionDraft, typed: string): Connectio
   };
 }
 
+/** These only compare texts. Services list them among the others, by their names often before them. */
+const WRITES_NOTHING = /embed|\bbge\b|rerank/i;
+
 export function withFetchedModels(draft: ConnectionDraft, models: readonly string[]): ConnectionDraft {
   const listed = { ...draft, listedModels: distinct(models, draft.enabledModels) };
-  const [first] = models;
+  const first = models.find((model) => !WRITES_NOTHING.test(model)) ?? models[0];
   return first && draft.enabledModels.length === 0
     ? { ...listed, enabledModels: [first], defaultModel: first }
     : listed;
