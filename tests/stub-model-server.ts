@@ -11,6 +11,8 @@ export interface StubReply {
   toolCalls?: { name: string; args?: unknown; id?: string }[];
   /** The model ended because its answer became too long. */
   tooLong?: boolean;
+  /** Why the answer ended, in the server's own word. */
+  end?: string;
   /** Milliseconds before each piece. */
   delay?: number;
   /** Everything but the end has been sent when this is awaited. A client that aborts ends the wait. */
@@ -167,7 +169,8 @@ const toolCallsOf = ({ toolCalls = [] }: StubReply) =>
     function: { name, arguments: typeof args === 'string' ? args : JSON.stringify(args) },
   }));
 
-const finishOf = ({ toolCalls, tooLong }: StubReply) => (tooLong ? 'length' : toolCalls ? 'tool_calls' : 'stop');
+const finishOf = ({ toolCalls, tooLong, end }: StubReply) =>
+  end ?? (tooLong ? 'length' : toolCalls ? 'tool_calls' : 'stop');
 
 const anthropic = {
   stream(reply: StubReply) {
@@ -226,7 +229,8 @@ const envelope = {
   usage: { input_tokens: 1, output_tokens: 1 },
 };
 
-const stopOf = ({ toolCalls, tooLong }: StubReply) => (tooLong ? 'max_tokens' : toolCalls ? 'tool_use' : 'end_turn');
+const stopOf = ({ toolCalls, tooLong, end }: StubReply) =>
+  end ?? (tooLong ? 'max_tokens' : toolCalls ? 'tool_use' : 'end_turn');
 
 let lastId = 0;
 const newId = () => `call_${++lastId}`;

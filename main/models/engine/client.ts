@@ -22,6 +22,9 @@ const MAX_CHARS_PER_TOKEN = 32;
 const MAX_THOUGHT_CHARS = 1_000_000;
 /** Models use a few tools at once. Thousands would keep the program busy for as long as they run. */
 const MAX_CALLS = 500;
+/** What vendors call the end of an answer that they have stopped because of what it says, or that has failed. */
+const FILTERED = /filter|sensitive|refusal/;
+const BROKEN_OFF = /error|abort|insufficient/;
 
 export interface Question {
   systemPrompt: string;
@@ -120,10 +123,13 @@ export async function askModel(model: EngineModel, question: Question): Promise<
         }
         case 'error':
           throw part.error;
-        case 'finish':
-          hasEnded = part.finishReason.unified !== 'other' || part.finishReason.raw !== undefined;
-          isCut = part.finishReason.unified === 'length';
+        case 'finish': {
+          const { unified, raw } = part.finishReason;
+          if (raw && FILTERED.test(raw)) throw new Error('服务方的内容审查中断了回答');
+          hasEnded = raw === undefined ? unified !== 'other' : !BROKEN_OFF.test(raw);
+          isCut = unified === 'length';
           if (part.providerMetadata?.openaiCompatible) providerOptions = part.providerMetadata;
+        }
       }
     }
     signal.throwIfAborted();

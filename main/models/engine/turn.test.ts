@@ -270,6 +270,16 @@ test.each(PROTOCOLS)('%s: a stream that was cut off is no answer, and its tools 
   expect(execute).not.toHaveBeenCalled();
 });
 
+test.each([
+  ['insufficient_system_resource', '截断'],
+  ['network_error', '截断'],
+  ['sensitive', '模型接口请求失败（我的接口）：服务方的内容审查中断了回答'],
+  ['content_filter', '内容审查'],
+])('an answer that the vendor ends with “%s” is not whole', async (end, message) => {
+  server.script.push({ text: '半', end });
+  await expect(run()).rejects.toThrow(message);
+});
+
 test.each(PROTOCOLS)('%s: a stream is known by its text, whatever the server calls it', async (protocol) => {
   server.script.push({ text: ['雨', '停了'], contentType: 'application/json' });
   expect(await run({ connection: connect({ protocol }) })).toMatchObject({ text: '雨停了' });
