@@ -34,6 +34,12 @@ test('an answer that stalls ends with its signal, also after garbage was collect
   }
 });
 
+test('a request says whose it is, unless the caller does', async () => {
+  const address = await serve((request, response) => response.end(request.headers['user-agent']));
+  const told = async (init?: RequestInit) => (await fetchWithoutRedirect(address, init)).text();
+  expect([await told(), await told({ headers: { 'User-Agent': 'x' } })]).toEqual(['Quilvane', 'x']);
+});
+
 test('a redirect is refused', async () => {
   const address = await serve((_, response) =>
     response.writeHead(307, { location: 'http://example.com' }).end('there'),
