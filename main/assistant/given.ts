@@ -23,7 +23,7 @@ export interface AssistantServices {
   clis: Pick<CliRegistry, 'getInstance' | 'getDriverForInstance'>;
   harnesses: Pick<HarnessRegistry, 'writeIsolatedOpencodeConfig'>;
   skills: Remote<SkillsManager> | null;
-  timeMachine: Pick<BookTimeMachineService, 'recordSnapshot'> | null;
+  timeMachine: Pick<BookTimeMachineService, 'recordSnapshot'>;
   referenceShelf: Remote<ReferenceShelf> | null;
   knowledge: Remote<KnowledgeBase> | null;
   /** The service itself while it lets a model try out a connector. */

@@ -40,13 +40,11 @@ export function buildEntryToolExecutionContext({
     textsRead: turn?.textsRead ?? new Map(),
     allowManuscriptWrite: isTurnActive() && !!rights?.writeManuscript && !limits,
     isTurnActive,
-    ...(timeMachine && {
-      recordManuscriptSnapshot(chapter) {
-        const snapshot = timeMachine.recordSnapshot({ ...chapter, trigger: 'ai_before_write' });
-        if (snapshot?.id) return;
-        throw new SandboxError('TIME_MACHINE_UNAVAILABLE', '时光机未能生成有效的正文写前快照，已中止修改');
-      },
-    }),
+    recordManuscriptSnapshot(chapter) {
+      const snapshot = timeMachine.recordSnapshot({ ...chapter, trigger: 'ai_before_write' });
+      if (snapshot?.id) return;
+      throw new SandboxError('TIME_MACHINE_UNAVAILABLE', '时光机未能生成有效的正文写前快照，已中止修改');
+    },
     stageWriteCheckpoint: (info, summary) => ledger.stagePendingCheckpoint(info, summary),
     abortWriteCheckpoint: (changeId) => ledger.abortPendingCheckpoint(changeId),
     ...(skills && {
