@@ -22,9 +22,9 @@ export interface OrderConfig {
   orderByDir: Record<string, string[]>;
 }
 
-export const createEmptyOrder = (now = new Date()): OrderConfig => ({
+export const createEmptyOrder = (): OrderConfig => ({
   version: 1,
-  updatedAt: now.toISOString(),
+  updatedAt: new Date().toISOString(),
   orderByDir: Object.create(null),
 });
 

@@ -11,6 +11,7 @@ import { splitsCharacter } from '#shared/text/cut';
 const SEGMENTER_SLICE = 2000;
 const MAX_TERMS = 36;
 const MAX_WORD = 24;
+const MAX_SNIPPET_CHARS = 220;
 
 const WORD = /[\p{L}\p{N}]+/gu;
 const ONE_WORD = /^[\p{L}\p{N}]+$/u;
@@ -81,16 +82,16 @@ export function buildFtsMatchExpression(terms: readonly string[]): string | null
 }
 
 /** The part of a text around the first term that occurs in it. */
-export function buildExcerptSnippet(rawText: string, terms: readonly string[], maxLen = 220): string {
+export function buildExcerptSnippet(rawText: string, terms: readonly string[]): string {
   const text = collapse(rawText);
-  if (text.length <= maxLen) return text;
+  if (text.length <= MAX_SNIPPET_CHARS) return text;
   const normalized = normalizeTextV2(text);
   const found = terms.map((term) => normalized.indexOf(term)).filter((position) => position >= 0);
   const best = found.length > 0 ? Math.min(...found) : 0;
   // The normalised text may be a little longer than the shown one.
   const start = wholeCharacter(text, Math.max(0, Math.min(best, text.length) - 48));
-  const end = wholeCharacter(text, Math.min(text.length, start + maxLen));
-  if (best === 0) return `${text.slice(0, wholeCharacter(text, maxLen)).trimEnd()}…`;
+  const end = wholeCharacter(text, Math.min(text.length, start + MAX_SNIPPET_CHARS));
+  if (best === 0) return `${text.slice(0, wholeCharacter(text, MAX_SNIPPET_CHARS)).trimEnd()}…`;
   return `${start > 0 ? '…' : ''}${text.slice(start, end).trim()}${end < text.length ? '…' : ''}`;
 }
 

@@ -149,7 +149,6 @@ export async function testProfile(
   preset: ProviderPreset,
   current: { baseUrl: string; model: string; apiKey: string },
   payload: TestProviderPayload,
-  timeoutMs?: number,
 ): Promise<ConnectionTestResult> {
   const { protocol } = preset;
   const baseUrl = trimmedText(payload.baseUrl) ?? current.baseUrl;
@@ -177,7 +176,6 @@ export async function testProfile(
         openai: '接口未返回 choices，请检查 Base URL 与模型名称。',
       },
     },
-    timeoutMs,
   );
 }
 

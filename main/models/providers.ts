@@ -100,11 +100,11 @@ export class ProviderManager {
     return this.settings.update(patch);
   }
 
-  async testConnection(payload: TestProviderPayload, timeoutMs?: number): Promise<ConnectionTestResult> {
+  async testConnection(payload: TestProviderPayload): Promise<ConnectionTestResult> {
     await this.vault.unlock();
     const { testProfile } = await import('./probes');
     const preset = findPreset(payload.providerId);
-    return testProfile(preset, this.#profile(preset), payload, timeoutMs);
+    return testProfile(preset, this.#profile(preset), payload);
   }
 
   #assertKeyStays(preset: ProviderPreset, nextBaseUrl: string): void {

@@ -146,7 +146,7 @@ interface CompactPayload {
 }
 
 /** An answer that is not the JSON that was asked for is itself the summary. */
-export function parseCompactPayload(raw: string, fallbackTitle = FALLBACK_TITLE): CompactPayload {
+export function parseCompactPayload(raw: string): CompactPayload {
   const text = raw.trim();
   const fenced = /```(?:json)?([\s\S]*?)```/i.exec(text)?.[1];
   const parsed: unknown = attempt(() => JSON.parse(fenced ?? text));
@@ -154,7 +154,7 @@ export function parseCompactPayload(raw: string, fallbackTitle = FALLBACK_TITLE)
   if (isPlainObject(parsed) && summary) {
     return {
       summary,
-      logTitle: cutText(trimmedText(parsed.logTitle) ?? fallbackTitle, 24),
+      logTitle: cutText(trimmedText(parsed.logTitle) ?? FALLBACK_TITLE, 24),
       logBullets: trimmedText(parsed.logBullets) ?? `- ${cutText(summary.replace(/[\r\n]+/g, ' '), 200)}`,
     };
   }
@@ -162,7 +162,7 @@ export function parseCompactPayload(raw: string, fallbackTitle = FALLBACK_TITLE)
   const bullets = lines.slice(0, 6).map((line) => (line.startsWith('-') ? line : `- ${line}`));
   return {
     summary: text || '已完成阶段性上下文压缩。',
-    logTitle: fallbackTitle,
+    logTitle: FALLBACK_TITLE,
     logBullets: bullets.join('\n') || '- 完成阶段性讨论并归档压缩。',
   };
 }

@@ -53,20 +53,15 @@ test('the directory map names what the enabled mounts contain', async () => {
 });
 
 test('hints are the best hits, one line each and within the budget', async () => {
-  const options = { bookKey: 'book' };
-  const two = await retrieveKbPriorityContext(search([hit('a', { chapterTitle: '章' }), hit('a')]), 'q', options);
+  const two = await retrieveKbPriorityContext(search([hit('a', { chapterTitle: '章' }), hit('a')]), 'q', 'book');
   expect(two.contextBlock).toContain('- [技巧/卡片] 《一 [二]》 (docId=a | 来源=库/技法.md · 章 | #1-2)\n  摘要：摘摘');
-  expect([two.hits.length, two.citations.length]).toEqual([2, 1]);
+  expect([two.contextBlock.split('docId=a').length - 1, two.citations.length]).toEqual([2, 1]);
   const long = hit('long', { docId: 'x'.repeat(6000) });
-  const cut = await retrieveKbPriorityContext(search([long, hit('a')]), 'q', options);
+  const cut = await retrieveKbPriorityContext(search([long, hit('a')]), 'q', 'book');
   expect(cut.contextBlock.length).toBeLessThanOrEqual(4500);
-  expect([cut.hits.length, cut.contextBlock.includes('…')]).toEqual([1, true]);
+  expect([cut.citations.length, cut.contextBlock.includes('…')]).toEqual([1, true]);
   for (const nothing of [search([]), search([hit('a')], false)]) {
-    expect(await retrieveKbPriorityContext(nothing, 'q', options)).toEqual({
-      contextBlock: '',
-      citations: [],
-      hits: [],
-    });
+    expect(await retrieveKbPriorityContext(nothing, 'q', 'book')).toEqual({ contextBlock: '', citations: [] });
   }
 });
 

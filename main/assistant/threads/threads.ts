@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { AssistantMessage, ThreadMeta, ThreadRecord } from '#shared/records/assistant';
+import type { ThreadMeta, ThreadRecord } from '#shared/records/assistant';
 import { cutText } from '#shared/text/cut';
 import { isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
 import { isSafeThreadId } from './thread-files';
@@ -65,9 +65,6 @@ export function indexFromFile(stored: unknown): ThreadIndex | null {
 }
 
 /** A name for a thread: the beginning of what the writer said first. */
-export function deriveThreadTitle(messages: readonly AssistantMessage[], fallback = NEW_THREAD_TITLE): string {
-  const first = messages.find(({ role, text }) => role === 'user' && text.trim());
-  return first ? cutText(oneLine(first.text), MAX_DERIVED_TITLE_CHARS) : fallback;
-}
+export const deriveThreadTitle = (text: string) => cutText(oneLine(text), MAX_DERIVED_TITLE_CHARS);
 
 export const oneLine = (text: string) => text.trim().replace(/\s+/g, ' ');

@@ -29,7 +29,7 @@ export async function assembleKbTurnContext(
     stamps.push(mounts.map(({ id, lastSyncedAt }) => `${id}:${lastSyncedAt ?? ''}`).join('|'));
     const [map, hints] = await Promise.all([
       buildKbDirectoryMapPrompt(knowledge, bookKey),
-      retrieveKbPriorityContext(knowledge, text, { bookKey }),
+      retrieveKbPriorityContext(knowledge, text, bookKey),
     ]);
     context.kbDirectoryMap = map;
     context.kbContextBlock = hints.contextBlock;

@@ -52,7 +52,7 @@ export async function storeQuestion({ services, modes, entry, payload, text }: A
   thread.modeId = modes.getMode(payload.modeId)?.id ?? thread.modeId;
   const asked = writersMessage(text, payload);
   thread.messages.push(asked);
-  if (thread.title === NEW_THREAD_TITLE) thread.title = deriveThreadTitle([asked]);
+  if (thread.title === NEW_THREAD_TITLE) thread.title = deriveThreadTitle(text);
   store.saveThread(thread);
   return {
     thread,

@@ -108,7 +108,7 @@ export function registerBookshelfIpcHandlers(
       return catalog();
     },
     'bookshelf:deleteBook': async ({ bookRoot, expectedTitle }) => {
-      const options = { expectedTitle, requireTitleConfirmation: true, protectedPaths: services.getProtectedPaths() };
+      const options = { expectedTitle, protectedPaths: services.getProtectedPaths() };
       const { realBookRoot } = await validateDeletableBookshelfBook(shelf, bookRoot, options);
       return workspace.enqueueTransition(async () => {
         await withoutWatcher(realBookRoot, async () => {

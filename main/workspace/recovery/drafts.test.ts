@@ -73,7 +73,6 @@ test('a draft goes when the document on disk holds the same text, and only then'
   write(join(folder, 'outside.md'), '一样');
   symlinkSync(join(folder, 'outside.md'), join(book, 'link.md'));
   for (const name of ['saved.md', 'link.md', 'gone.md']) save(book, name, '一样');
-  expect(drafts.listForWorkspace(book, { prune: false })).toHaveLength(3);
   expect(
     listed(book)
       .map(([path]) => path)
