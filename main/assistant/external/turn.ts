@@ -21,12 +21,8 @@ export interface ExternalCliTurn extends StreamCallbacks {
   systemPrompt: string;
   historyMessages: HistoryMessage[];
   userPrompt: string;
-  kbPriorityEnabled: boolean;
-  activeKbStamp: string;
-  kbPolicyHash: string;
-  activeModeId: string;
-  activeModeSignature: string;
-  effectiveSkillsSignature: string;
+  /** Of the mode, the skills and the knowledge that an agent is told of at its start. */
+  signatures: readonly string[];
   manuscriptWriteEnabled: boolean;
 }
 
@@ -120,12 +116,7 @@ const fingerprintOf = (
     modelId,
     reasoningEffort: asked.reasoningEffort ?? 'default',
     cwd: asked.entry.store.sessionDir,
-    kbPriorityEnabled: asked.kbPriorityEnabled,
-    activeKbStamp: asked.activeKbStamp,
-    kbPolicyHash: asked.kbPolicyHash,
-    activeModeId: asked.activeModeId || 'free',
-    activeModeSignature: asked.activeModeSignature,
-    effectiveSkillsSignature: asked.effectiveSkillsSignature,
+    signatures: asked.signatures,
     manuscriptWriteEnabled: asked.manuscriptWriteEnabled,
     ...(connection && {
       opencodeBaseUrl: connection.baseUrl,

@@ -48,11 +48,11 @@ test('the system prompt tells what the book holds, within limits', () => {
 
 test('skills, mode and knowledge rules come in when there are any', () => {
   const skill = { id: 's', name: '名', description: '述', files: ['SKILL.md', 'references/a.md'] };
-  const prompt = system({ enabledSkills: [skill], hasActiveConnectors: true });
+  const prompt = system({ enabledSkills: [skill], hasConnectors: true });
   expect(prompt).toContain('- s (名): 述 [主手册: .agents/skills/s/SKILL.md | 可按需精读 references: references/a.md]');
   expect(numbersOf(prompt, '【本地知识库优先输出准则】')).toBe('12345');
-  expect(numbersOf(system({ kbDirectoryMap: 'x' }), '【本地知识库优先输出准则】')).toBe('1234');
-  expect(system({ hasActiveKb: true, kbPriorityEnabled: false })).not.toContain('本地知识库优先输出准则');
+  expect(numbersOf(system({ hasKnowledgeBase: true }), '【本地知识库优先输出准则】')).toBe('1234');
+  expect(system()).not.toContain('本地知识库优先输出准则');
   const general = system({ adapter: null });
   expect(general).toContain('当前未绑定具体小说作品目录');
   expect(general.match(/handoff_context/g)).toHaveLength(1);
@@ -85,14 +85,12 @@ test('the prompt of a turn puts everything before the writer’s text', () => {
   ];
   const activeDocument = { relPath: '正文/【1】\n.md', content: 'a\nb', startLine: 41, dirty: true };
   const adapter = new VaultBookAdapter(book);
-  const sections = buildUserTurnPrompt(
-    adapter,
-    { text: ' 问 ', mentions, attachments, activeDocument },
-    'hints',
-    'map',
+  const sections = buildUserTurnPrompt(adapter, { text: ' 问 ', mentions, attachments, activeDocument }, [
     ' handoff ',
+    'map',
     '',
-  ).split('\n\n');
+    'hints',
+  ]).split('\n\n');
   expect(sections.slice(0, 4)).toEqual([
     'handoff',
     'map',

@@ -12,16 +12,8 @@ const MAX_EXCERPT_CHARS = 4000;
 type Adapter = Pick<VaultBookAdapter, 'readBookFile'>;
 type Payload = Pick<AssistantSendPayload, 'text' | 'mentions' | 'attachments' | 'activeDocument'>;
 
-/** The writer's text, after everything that belongs to it in this turn. Blocks may be empty. */
-export function buildUserTurnPrompt(
-  adapter: Adapter | null,
-  payload: Payload,
-  kbContextBlock: string,
-  kbDirectoryMap: string,
-  handoffContextBlock: string,
-  kbConnectorProfiles: string,
-): string {
-  const blocks = [handoffContextBlock, kbDirectoryMap, kbConnectorProfiles, kbContextBlock];
+/** The writer's text, after everything that belongs to it in this turn. `blocks` come first, and may be empty. */
+export function buildUserTurnPrompt(adapter: Adapter | null, payload: Payload, blocks: readonly string[]): string {
   return [
     ...blocks.map((block) => block.trim()),
     openDocumentSection(payload.activeDocument),

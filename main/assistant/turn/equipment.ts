@@ -27,12 +27,12 @@ export async function equip({ services, permissions, entry, turn }: Equipped, { 
   const skills = await resolveEffectiveSkillsForMode(services.skills, entry.bookKey, mode);
   const skillIds = skills.map(({ id }) => id);
   const { id, roleDirective, boundSkillIds } = mode;
-  const signatures = {
-    activeModeSignature: signatureOf(JSON.stringify({ id, roleDirective, boundSkillIds })),
-    effectiveSkillsSignature: await skillsSignatureOf(services.skills, skills),
-  };
+  const signatures = [
+    signatureOf(JSON.stringify({ id, roleDirective, boundSkillIds })),
+    await skillsSignatureOf(services.skills, skills),
+  ];
   const startedWith = entry.agent?.launchFingerprint ?? '';
-  if (!Object.values(signatures).every((signature) => startedWith.includes(signature))) await closeAgent(entry);
+  if (!signatures.every((signature) => startedWith.includes(signature))) await closeAgent(entry);
   await services.skills?.syncWorkspaceSkills(entry.store.sessionDir, skillIds);
   if (turn.controller.signal.aborted) throw new Error('会话或工作区状态已变更，已中止当前回合');
   const isAllowed = getManuscriptEditPermissionState(entry, permissions).enabled;

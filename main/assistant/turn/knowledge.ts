@@ -1,53 +1,48 @@
-import type { KbCitation } from '#shared/records/assistant';
-import type { BookEntry } from '../entry';
+import type { BookEntry, RunningTurn } from '../entry';
 import type { AssistantServices } from '../given';
-import { buildKbDirectoryMapPrompt, retrieveKbPriorityContext } from '../prompts';
+import { buildKbDirectoryMapPrompt, recordKbCitation, retrieveKbPriorityContext } from '../prompts';
 import { signatureOf } from './equipment';
 
-/** What a turn is told of the writer's knowledge. Blocks may be empty. */
-interface KbTurnContext {
-  kbDirectoryMap: string;
-  kbContextBlock: string;
-  kbConnectorProfiles: string;
-  activeConnectorCount: number;
-  /** Which sources are active and when they last changed, or "off". */
-  activeKbStamp: string;
-  kbPolicyHash: string;
+interface Asked {
+  services: Pick<AssistantServices, 'knowledge' | 'connectors'>;
+  entry: Pick<BookEntry, 'bookKey'>;
+  turn: Pick<RunningTurn, 'kbCitations'>;
+  /** What the writer asks. */
+  text: string;
 }
 
+/**
+ * What a turn is told of the writer's knowledge. `blocks` belong before the question, and may be empty. The signature
+ * changes with everything here that does not depend on the question.
+ */
 export async function assembleKbTurnContext(
-  { knowledge, connectors }: Pick<AssistantServices, 'knowledge' | 'connectors'>,
-  { bookKey }: Pick<BookEntry, 'bookKey'>,
-  text: string,
+  { services: { knowledge, connectors }, entry: { bookKey }, turn, text }: Asked,
   kbPriorityEnabled: boolean,
-  onCitation: (citation: KbCitation) => void,
-): Promise<KbTurnContext> {
-  const context = { kbDirectoryMap: '', kbContextBlock: '', kbConnectorProfiles: '', activeConnectorCount: 0 };
-  const stamps: string[] = [];
+) {
+  let directoryMap = '';
+  let hints = '';
+  let profiles = '';
   const mounts = kbPriorityEnabled && knowledge ? await activeOf(knowledge.listMounts(bookKey)) : [];
   if (knowledge && mounts.length > 0) {
-    stamps.push(mounts.map(({ id, lastSyncedAt }) => `${id}:${lastSyncedAt ?? ''}`).join('|'));
-    const [map, hints] = await Promise.all([
+    const [map, { contextBlock, citations }] = await Promise.all([
       buildKbDirectoryMapPrompt(knowledge, bookKey),
       retrieveKbPriorityContext(knowledge, text, bookKey),
     ]);
-    context.kbDirectoryMap = map;
-    context.kbContextBlock = hints.contextBlock;
-    hints.citations.forEach(onCitation);
+    directoryMap = map;
+    hints = contextBlock;
+    for (const citation of citations) recordKbCitation(turn.kbCitations, citation);
   }
-  const active = kbPriorityEnabled && connectors ? await activeOf(connectors.listConnectors(bookKey)) : [];
-  if (connectors && active.length > 0) {
-    context.activeConnectorCount = active.length;
-    stamps.push(
-      active.map(({ id, updatedAt, profileUpdatedAt }) => `${id}:${updatedAt}:${profileUpdatedAt ?? ''}`).join('|'),
-    );
-    context.kbConnectorProfiles = await connectors.buildKbConnectorProfilesPrompt(bookKey);
-  }
-  const { kbDirectoryMap, kbConnectorProfiles } = context;
+  const sources = kbPriorityEnabled && connectors ? await activeOf(connectors.listConnectors(bookKey)) : [];
+  if (connectors && sources.length > 0) profiles = await connectors.buildKbConnectorProfilesPrompt(bookKey);
+  const versions = [
+    mounts.map(({ id, lastSyncedAt }) => [id, lastSyncedAt]),
+    sources.map(({ id, updatedAt, profileUpdatedAt }) => [id, updatedAt, profileUpdatedAt]),
+  ];
   return {
-    ...context,
-    activeKbStamp: stamps.join('||') || 'off',
-    kbPolicyHash: signatureOf(JSON.stringify({ kbPriorityEnabled, kbDirectoryMap, kbConnectorProfiles })),
+    hasKnowledgeBase: directoryMap !== '',
+    hasConnectors: sources.length > 0,
+    blocks: [directoryMap, profiles, hints],
+    signature: signatureOf(JSON.stringify([kbPriorityEnabled, versions, directoryMap, profiles])),
   };
 }
 

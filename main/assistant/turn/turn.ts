@@ -9,7 +9,7 @@ import type { AssistantServices, StreamCallbacks, TurnAnswer } from '../given';
 import type { ManuscriptPermissionStore } from '../manuscript-permission';
 import type { CreateToolContext } from '../mcp';
 import type { AssistantModeStore } from '../modes';
-import { buildBookSystemPrompt, buildUserTurnPrompt, recordKbCitation } from '../prompts';
+import { buildBookSystemPrompt, buildUserTurnPrompt } from '../prompts';
 import { resolveTargetConnection } from '../targets';
 import { BOOK_TOOL_TABLE } from '../tools';
 import { equip } from './equipment';
@@ -93,33 +93,17 @@ async function askChannel(asked: AssistantTurn, question: Question, stream: Stre
   const { skills, signatures, manuscriptWriteEnabled, manuscriptBlockedByChannel } = await equip(asked, question);
 
   const kbPriorityEnabled = payload.kbPriorityEnabled ?? services.settings.load().kbPriorityEnabled;
-  const { activeKbStamp, kbPolicyHash, ...knowledge } = await assembleKbTurnContext(
-    services,
-    entry,
-    text,
-    kbPriorityEnabled,
-    (citation) => recordKbCitation(turn.kbCitations, citation),
-  );
+  const { blocks, signature, ...knowledge } = await assembleKbTurnContext(asked, kbPriorityEnabled);
   const systemPrompt = buildBookSystemPrompt({
+    ...knowledge,
     bookTitle: entry.bookTitle,
     adapter: entry.adapter,
     enabledSkills: skills,
     activeMode: mode,
     manuscriptWriteEnabled,
     manuscriptBlockedByChannel,
-    kbDirectoryMap: knowledge.kbDirectoryMap,
-    hasActiveKb: knowledge.kbDirectoryMap !== '',
-    hasActiveConnectors: knowledge.activeConnectorCount > 0,
-    kbPriorityEnabled,
   });
-  const userPrompt = buildUserTurnPrompt(
-    entry.adapter,
-    { ...payload, text },
-    knowledge.kbContextBlock,
-    knowledge.kbDirectoryMap,
-    question.handoffXml,
-    knowledge.kbConnectorProfiles,
-  );
+  const userPrompt = buildUserTurnPrompt(entry.adapter, { ...payload, text }, [question.handoffXml, ...blocks]);
   const conversation = { systemPrompt, historyMessages, userPrompt, reasoningEffort: target.reasoningEffort };
 
   if (target.kind === 'external-cli') {
@@ -127,14 +111,10 @@ async function askChannel(asked: AssistantTurn, question: Question, stream: Stre
       ...asked,
       ...conversation,
       ...stream,
-      ...signatures,
+      signatures: [...signatures, signature],
       cliInstanceId: target.cliInstanceId,
       channelLabel: resolved.channelLabel,
       requestedModelId: target.modelId,
-      kbPriorityEnabled,
-      activeKbStamp,
-      kbPolicyHash,
-      activeModeId: mode.id,
       manuscriptWriteEnabled,
     });
   }
