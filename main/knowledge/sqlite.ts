@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { attempt } from '../attempt';
-import { messageOf, SandboxError, serviceUnavailable } from '../errors';
+import { isDatabaseDamage, messageOf, SandboxError, serviceUnavailable } from '../errors';
 import { asideName, rename } from '../files';
 
 export type Db = Database.Database;
@@ -37,7 +37,7 @@ export class RebuildableDatabase {
   }
 
   #fail(error: unknown): never {
-    if (!isDamage(error)) throw error;
+    if (!isDatabaseDamage(error)) throw error;
     throw new SandboxError(INDEX_DAMAGED, `${this.options.name}已损坏，将改名保留并重新建立，请重新添加其中的内容`);
   }
 
@@ -60,7 +60,7 @@ export class RebuildableDatabase {
       return db;
     } catch (error) {
       attempt(() => db?.close());
-      if (isDamage(error)) throw error;
+      if (isDatabaseDamage(error)) throw error;
       console.error(`[Quilvane] ${this.path} cannot be opened:`, error);
       const isFull = (error as { code?: unknown }).code === 'SQLITE_FULL';
       throw isFull
@@ -82,9 +82,6 @@ export class RebuildableDatabase {
     }
   }
 }
-
-/** Whether the file is no database any more, rather than locked or out of reach. */
-export const isDamage = (error: unknown) => /^SQLITE_(CORRUPT|NOTADB)/.test(String((error as { code?: unknown }).code));
 
 /** The strings of a stored JSON array; none when it is something else. */
 export function parseJsonStringArray(json: string): string[] {

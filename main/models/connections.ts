@@ -20,7 +20,7 @@ import { trimmedText, withoutUndefined } from '#shared/values';
 import { attempt } from '../attempt';
 import { type AppSettingsStore, protocolOf, VALID_CONNECTION_ID_RE } from '../settings';
 import { isSameBoundEndpoint, isValidEndpointBaseUrl } from './addresses';
-import { maskApiKey, secretKeyForApiConnection, secretKeyForProvider, storedApiKey } from './keys';
+import { isKeyOptional, maskApiKey, secretKeyForApiConnection, secretKeyForProvider, storedApiKey } from './keys';
 import { mapLegacyPresetProtocol, PROVIDER_PRESETS } from './presets';
 import type { SecretVault } from './vault';
 
@@ -134,7 +134,7 @@ export class ApiConnectionManager {
       baseUrl,
       enabledModels: modelsWith(defaultModel, listed),
       defaultModel,
-      apiKeyOptional: payload.apiKeyOptional === true || protocol === 'ollama' || undefined,
+      apiKeyOptional: isKeyOptional({ ...payload, protocol }) || undefined,
     });
     const keys: Record<string, string | null> = {};
     if (payload.clearApiKey) Object.assign(keys, withoutKeys(id));
@@ -228,8 +228,6 @@ export class ApiConnectionManager {
     return this.settings.load().apiConnections ?? migrated;
   }
 }
-
-const isKeyOptional = ({ apiKeyOptional, protocol }: ApiConnection) => apiKeyOptional === true || protocol === 'ollama';
 
 const isServedBy = (id: string, target: ChannelTarget) =>
   target.kind === 'builtin-engine' && (target.connectionId ?? target.providerId) === id;

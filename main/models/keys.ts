@@ -1,4 +1,5 @@
 import { isProviderId } from '#shared/model-channels';
+import type { ApiConnection } from '#shared/records/settings';
 import { trimmedText } from '#shared/values';
 import type { SecretVault } from './vault';
 
@@ -15,6 +16,10 @@ export function storedApiKey(vault: SecretVault, id: string): string {
     : [secretKeyForApiConnection(id)];
   return names.map((name) => trimmedText(vault.get(name))).find(Boolean) ?? '';
 }
+
+/** Servers on the writer's own computer mostly ask for no key. */
+export const isKeyOptional = ({ apiKeyOptional, protocol }: Pick<ApiConnection, 'apiKeyOptional' | 'protocol'>) =>
+  apiKeyOptional === true || protocol === 'ollama';
 
 /** What pages see of a key: enough to recognise it. */
 export function maskApiKey(key: string | null): string | null {

@@ -13,7 +13,7 @@ import { textWithin } from '../text-within';
 import { timeLimit } from '../time-limit';
 import { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
 import { isAboutMoney } from './engine/errors';
-import { assertSendableKey } from './keys';
+import { assertSendableKey, isKeyOptional } from './keys';
 import type { ProviderPreset } from './presets';
 
 const FETCH_MODELS_TIMEOUT_MS = 12_000;
@@ -47,7 +47,7 @@ interface Endpoint {
 async function fetchRemoteApiModels(endpoint: Endpoint): Promise<ModelListResult> {
   const { protocol, baseUrl, apiKey } = endpoint;
   if (!isValidEndpointBaseUrl(baseUrl)) throw new Error(INVALID_BASE_URL);
-  if (needsKey(endpoint)) throw new Error('请先填写 API 密钥后再获取模型列表。');
+  if (!apiKey && !isKeyOptional(endpoint)) throw new Error('请先填写 API 密钥后再获取模型列表。');
   // One limit for everything that follows.
   const signal = timeLimit(FETCH_MODELS_TIMEOUT_MS);
   const list = async (url: string) =>
@@ -86,7 +86,7 @@ function buildChatTestEndpointUrl(baseUrl: string, protocol: ApiProtocol): strin
 async function requestModelsJson(url: string, headers: Record<string, string>, signal: AbortSignal): Promise<unknown> {
   const response = await fetchWithoutRedirect(url, { headers, signal });
   if (response.ok) return readResponseJsonWithLimit(response, MAX_MODELS_RESPONSE_BYTES);
-  await readRefusal(response);
+  await response.body?.cancel();
   const { status } = response;
   if (status === 401 || status === 403) throw new Error('鉴权失败（401/403），请检查 API 密钥是否有效。');
   if (status === 404) throw new Error('服务端未提供模型列表接口（HTTP 404），请在下方手动添加模型名称。');
@@ -120,14 +120,13 @@ export async function probeTestConnection(
   payload: ProbeConnectionPayload,
   timeoutMs?: number,
 ): Promise<ConnectionTestResult> {
-  const { id: connectionId, baseUrl, apiKeyOptional } = payload;
+  const { id: connectionId, baseUrl } = payload;
   const protocol = protocolOf(payload.protocol);
   const model = trimmedText(payload.model) ?? '';
   const test = { connectionId, model };
   if (apiKey === null) return failed(test, 'KEY_REENTRY_REQUIRED', KEY_MISMATCH);
   if (!isValidEndpointBaseUrl(baseUrl)) return failed(test, 'INVALID_BASE_URL', INVALID_BASE_URL);
-  if (needsKey({ protocol, baseUrl, apiKey, apiKeyOptional }))
-    return failed(test, 'KEY_REQUIRED', '请先填写 API 密钥。');
+  if (!apiKey && !isKeyOptional({ ...payload, protocol })) return failed(test, 'KEY_REQUIRED', '请先填写 API 密钥。');
   if (!model) return failed(test, 'MODEL_REQUIRED', '请先选择或输入至少一个默认模型。');
   return askForReply(
     test,
@@ -263,9 +262,6 @@ async function askForReply(
     return failed(test, 'TIMEOUT', message, elapsed());
   }
 }
-
-const needsKey = ({ apiKey, apiKeyOptional, protocol }: Endpoint) =>
-  !apiKey && !apiKeyOptional && protocol !== 'ollama';
 
 function headersFor(protocol: ApiProtocol, apiKey: string): Record<string, string> {
   assertSendableKey(apiKey);

@@ -72,9 +72,8 @@ export async function scanKbFolderFilesAsync(
           if (visited.has(real)) continue;
           visited.add(real);
           await walk(real, relPath, depth + 1);
-        } else if (found.isFile() && found.size > 0 && found.size <= MAX_REFERENCE_FILE_BYTES) {
-          const { size, mtimeMs } = found;
-          if (format) scan.files.push({ relPath, folderPath, format, size, mtimeMs });
+        } else if (format && found.isFile() && found.size > 0 && found.size <= MAX_REFERENCE_FILE_BYTES) {
+          scan.files.push({ relPath, folderPath, format, size: found.size, mtimeMs: found.mtimeMs });
         }
       } catch (error) {
         const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT';
@@ -96,6 +95,3 @@ function placeOf(root: RealPath, folder: RealPath, entry: Dirent): RealPath | nu
   const real = realPath(path);
   return isStrictlyInside(root, real) && !hasHiddenOrSkippedSegment(posixFrom(root, real)) ? real : null;
 }
-
-export const isRelPathUnderAnyDir = (relPath: string, folders: readonly string[]) =>
-  folders.some((folder) => folder === '' || relPath === folder || relPath.startsWith(`${folder}/`));

@@ -1,12 +1,13 @@
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import type { KbSyncProgress } from '#shared/records/knowledge';
-import { messageOf } from '../../errors';
+import { isSameOrBelow } from '#shared/renames';
+import { isDatabaseDamage, messageOf } from '../../errors';
 import { readKbFileSafelyBounded } from '../../sources';
 import { takeTurns } from '../../turns';
 import { computeBufferSha256, type KbFileMeta, type ParsedKbDoc, parseKbFile } from '../parsing/knowledge-file';
 import type { PassageChunk } from '../passages';
-import { type Db, isDamage } from '../sqlite';
+import type { Db } from '../sqlite';
 import {
   deleteKbDocsByIds,
   type KbDocFingerprint,
@@ -15,7 +16,7 @@ import {
   upsertParsedKbDocsBatch,
 } from './documents';
 import type { KbMountRecord } from './mounts';
-import { isRelPathUnderAnyDir, type KbScan, scanKbFolderFilesAsync } from './scan';
+import { type KbScan, scanKbFolderFilesAsync } from './scan';
 
 /** A batch is written when it has so many documents or characters; sixteen novels at once would be too much. */
 const BATCH_DOCS = 16;
@@ -70,7 +71,7 @@ export async function runMountSync(context: KbSyncContext): Promise<void> {
     emitProgress({ phase: 'done', processedFiles: totalFiles, totalFiles, message });
     context.onDone();
   } catch (error) {
-    if (isDamage(error)) throw error;
+    if (isDatabaseDamage(error)) throw error;
     if (isAborted()) return;
     const message = messageOf(error as Error);
     try {
@@ -123,7 +124,7 @@ async function indexFiles(
         chars += doc.charCount;
       } else if (before) deletions.push(before.docId);
     } catch (error) {
-      if (isDamage(error)) throw error;
+      if (isDatabaseDamage(error)) throw error;
       failures.push(`${file.relPath}: ${messageOf(error as Error)}`);
     }
     if (docs.length >= BATCH_DOCS || chars >= BATCH_CHARS || deletions.length >= BATCH_DELETIONS) flush();
@@ -152,8 +153,9 @@ function findRemoved(
 ): string[] {
   if (truncatedByLimit) return [];
   const seen = new Set(files.map(({ relPath }) => relPath));
+  const mayExist = (relPath: string) => incompleteDirs.some((folder) => !folder || isSameOrBelow(relPath, folder));
   return [...known.values()]
-    .filter(({ relPath }) => !seen.has(relPath) && !isRelPathUnderAnyDir(relPath, incompleteDirs))
+    .filter(({ relPath }) => !seen.has(relPath) && !mayExist(relPath))
     .filter(({ relPath }) => {
       try {
         lstatSync(join(mount.rootPath, relPath));

@@ -122,9 +122,6 @@ function openHistory(file: string): Database.Database {
   }
 }
 
-/** Whether a history could not be opened because its file is no database any more, as a power cut may leave it. */
-export const isDamage = (error: unknown) => /^SQLITE_(CORRUPT|NOTADB)/.test(String((error as { code?: unknown }).code));
-
 /** So many of the newest versions all stay. */
 const NEWEST_KEPT = 100;
 

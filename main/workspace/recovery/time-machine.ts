@@ -12,7 +12,7 @@ import {
 } from '#shared/records/time-machine';
 import type { RenamePair } from '#shared/records/workspace';
 import { attempt } from '../../attempt';
-import { SandboxError } from '../../errors';
+import { isDatabaseDamage, SandboxError } from '../../errors';
 import {
   asideName,
   assertNoSymlinkInChain,
@@ -27,7 +27,7 @@ import {
   resolveBookRoot,
   statIfThere,
 } from '../../files';
-import { ChapterHistory, isDamage, renameDatabase } from './chapter-history';
+import { ChapterHistory, renameDatabase } from './chapter-history';
 
 const MAX_OPEN_TIME_MACHINE_DBS = 8;
 
@@ -170,7 +170,7 @@ export class BookTimeMachineService {
     try {
       return new ChapterHistory(file);
     } catch (error) {
-      if (!isDamage(error)) throw error;
+      if (!isDatabaseDamage(error)) throw error;
       console.error(`[Quilvane] the history in ${file} is damaged and set aside:`, error);
       this.setLeftoverAside(realBook);
       return new ChapterHistory(this.#fileOf(realBook));
