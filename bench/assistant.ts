@@ -2,7 +2,9 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BookRuntimeState } from '#shared/records/assistant';
 import { CliRegistry, HarnessRegistry } from '../main/agents';
-import { startAssistant } from '../main/assistant';
+import { loadBookTools, startAssistant } from '../main/assistant';
+import { startConnectors } from '../main/connectors';
+import { startKnowledge } from '../main/knowledge';
 import { startModels } from '../main/models';
 import { startSkills } from '../main/skills';
 import { startTimeMachine } from '../main/workspace';
@@ -44,6 +46,7 @@ const bench: Bench = async (folder) => {
   const ground = scriptedGround(join(folder, 'data'), () => folder);
   const model = await StubModelServer.start();
   const { vault, connections } = startModels(ground);
+  const { knowledge, referenceShelf, stop: stopKnowledge } = startKnowledge(ground);
   const assistant = startAssistant(
     ground,
     {
@@ -53,9 +56,9 @@ const bench: Bench = async (folder) => {
       harnesses: new HarnessRegistry(ground.userData),
       skills: startSkills(ground).skills,
       timeMachine: startTimeMachine(ground).timeMachine,
-      referenceShelf: null,
-      knowledge: null,
-      connectors: null,
+      referenceShelf,
+      knowledge,
+      connectors: startConnectors(ground, { vault, connections, loadTools: loadBookTools }).connectors,
     },
     () => folder,
   );
@@ -87,6 +90,7 @@ const bench: Bench = async (folder) => {
   await ask('newThread');
   const update = await pause(`one of ${CARDS.toLocaleString('en')} cards is changed`, () => changeCard(100));
   await assistant.stop?.();
+  await stopKnowledge?.();
   await model.close();
   return [
     { what: `from a message to the request at the model, beside 2,000 notes and ${SKILLS} skills`, ms, ...limit(150) },

@@ -2,9 +2,12 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { ScriptedHost, ScriptedWindow } from '../host/scripted';
 import { CliRegistry, HarnessRegistry } from '../main/agents';
-import { startAssistant } from '../main/assistant';
+import { loadBookTools, startAssistant } from '../main/assistant';
+import { startConnectors } from '../main/connectors';
 import type { Follower, Ground } from '../main/ground';
+import { startKnowledge } from '../main/knowledge';
 import { startModels } from '../main/models';
+import { startSkills } from '../main/skills';
 import { startTimeMachine } from '../main/workspace';
 import type { IpcResult } from '../shared/ipc';
 import type { AssistantEvent, AssistantSendPayload, BookRuntimeState } from '../shared/records/assistant';
@@ -14,7 +17,7 @@ import { temporaryFolder } from './temporary-folder';
 
 /**
  * A vault with the book 雾港, and the assistant as its main window has it. Everything is real but the model, the
- * desktop and the agents. There are no skills and no knowledge.
+ * desktop and the agents. Nothing is mounted or connected.
  */
 export class AssistantDesk {
   ground!: Ground;
@@ -51,22 +54,23 @@ export class AssistantDesk {
       await models.connections.saveConnection({ ...endpoint, enabledModels: ['m1', 'm2'] });
     }
     this.choose({ connectionId: 'stub' });
+    const { knowledge, referenceShelf, stop: stopKnowledge } = startKnowledge(this.ground);
     const area = startAssistant(
       this.ground,
       {
         ...models,
         clis: new CliRegistry({ settingsStore: this.ground.settings, env: { ...process.env, PATH: agents } }),
         harnesses: new HarnessRegistry(userData),
-        skills: null,
+        skills: startSkills(this.ground).skills,
         timeMachine: startTimeMachine(this.ground).timeMachine,
-        referenceShelf: null,
-        knowledge: null,
-        connectors: null,
+        knowledge,
+        referenceShelf,
+        connectors: startConnectors(this.ground, { ...models, loadTools: loadBookTools }).connectors,
       },
       () => this.vault,
     );
     this.follower = area.followers![0]!;
-    this.stop = async () => void (await area.stop?.());
+    this.stop = async () => void (await Promise.all([area.stop?.(), stopKnowledge?.()]));
   }
 
   async close(): Promise<void> {

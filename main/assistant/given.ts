@@ -8,10 +8,7 @@ import type { AppSettingsStore } from '../settings';
 import type { SkillsManager } from '../skills';
 import type { BookTimeMachineService } from '../workspace';
 
-/**
- * What the assistant is given when it starts. Services that may be missing are null; then the assistant works
- * without them.
- */
+/** What the assistant is given when it starts. */
 export interface AssistantServices {
   userData: string;
   settings: Pick<AppSettingsStore, 'load'>;
@@ -19,15 +16,15 @@ export interface AssistantServices {
   vault: {
     get(name: string): Later<string | null | undefined>;
     set(name: string, value: string): Later<unknown>;
-  } | null;
+  };
   clis: Pick<CliRegistry, 'getInstance' | 'getDriverForInstance'>;
   harnesses: Pick<HarnessRegistry, 'writeIsolatedOpencodeConfig'>;
-  skills: Remote<SkillsManager> | null;
+  skills: Remote<SkillsManager>;
   timeMachine: Pick<BookTimeMachineService, 'recordSnapshot'>;
-  referenceShelf: Remote<ReferenceShelf> | null;
-  knowledge: Remote<KnowledgeBase> | null;
+  referenceShelf: Remote<ReferenceShelf>;
+  knowledge: Remote<KnowledgeBase>;
   /** The service itself while it lets a model try out a connector. */
-  connectors: ConnectorService | Remote<ConnectorService> | null;
+  connectors: ConnectorService | Remote<ConnectorService>;
   /** Given only where another search engine shall be asked than the usual one. */
   webSearch?: { search(query: string, signal?: AbortSignal): Promise<object> };
 }

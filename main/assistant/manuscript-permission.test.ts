@@ -23,7 +23,7 @@ const vault = {
   set: async (name: string, value: string) => secrets.set(name, value),
 };
 const file = () => join(home, 'manuscript-permissions.json');
-const open = (kept: typeof vault | null = vault) => ManuscriptPermissionStore.open(file(), integrityKey, kept);
+const open = (kept = vault) => ManuscriptPermissionStore.open(file(), integrityKey, kept);
 const entry = () => ({ bookRoot: home, sessionManuscriptWriteAllowed: false });
 
 test('a book stays permitted after a restart, by whichever path it is reached', async () => {
@@ -66,10 +66,9 @@ test('neither an older file nor one of somebody else permits anything', async ()
   expect(JSON.parse(readFileSync(file(), 'utf8')).allowedBookKeys).toEqual(['/d', '/e']);
 });
 
-test('without a vault permissions last as long as the program, and a vault that fails refuses them', async () => {
-  const store = await open(null);
+test('a vault that fails refuses new permissions, and takes none away', async () => {
+  const store = await open();
   await store.setBookAllowed('/a', true);
-  expect([store.isBookAllowed('/a'), (await open(null)).isBookAllowed('/a')]).toEqual([true, false]);
   const failing = { ...vault, set: () => Promise.reject(new Error('locked')) };
   await expect((await open(failing)).setBookAllowed('/b', true)).rejects.toMatchObject({
     code: 'PERMISSION_EPOCH_WRITE_FAILED',

@@ -48,7 +48,7 @@ const DOMAIN = 'quilvane-permissions-v001';
 /**
  * The remembered books whose chapters the assistant may change. The file is signed and names its epoch, which the
  * vault knows too. Each save draws a new epoch, so an older copy of the file permits nothing, and neither does one that
- * somebody has edited. Without a vault the permissions last as long as this process.
+ * somebody has edited.
  */
 export class ManuscriptPermissionStore {
   #saved: Promise<void> = Promise.resolve();
@@ -64,7 +64,7 @@ export class ManuscriptPermissionStore {
     let epoch: string | null | undefined;
     try {
       // Only this process changes the vault, so it need not be asked again.
-      epoch = await vault?.get(EPOCH_ENTRY);
+      epoch = await vault.get(EPOCH_ENTRY);
     } catch {}
     return new ManuscriptPermissionStore(path, integrityKey, vault, epoch ?? null);
   }
@@ -87,7 +87,7 @@ export class ManuscriptPermissionStore {
     else keys.delete(key);
     const epoch = randomBytes(16).toString('hex');
     try {
-      await this.vault?.set(EPOCH_ENTRY, epoch);
+      await this.vault.set(EPOCH_ENTRY, epoch);
     } catch (error) {
       throw new SandboxError(
         'PERMISSION_EPOCH_WRITE_FAILED',

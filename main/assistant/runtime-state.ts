@@ -83,13 +83,13 @@ function buildBookRuntimeState(
 export const promptsOf = ({ permissions }: Pick<RunningTurn, 'permissions'>) =>
   [...permissions.values()].map(({ prompt }) => prompt);
 
-/** A store that cannot be opened counts as an absent one. */
+/** A store that cannot be opened counts as an empty one. */
 async function countActiveKnowledge({ knowledge, connectors }: AssistantServices, bookKey: string): Promise<number> {
-  const count = async (list: Later<{ effectiveEnabled: boolean }[]> = []) =>
+  const count = async (list: Later<{ effectiveEnabled: boolean }[]>) =>
     (await list).filter(({ effectiveEnabled }) => effectiveEnabled).length;
   const counts = await Promise.allSettled([
-    count(knowledge?.listMounts(bookKey)),
-    count(connectors?.listConnectors(bookKey)),
+    count(knowledge.listMounts(bookKey)),
+    count(connectors.listConnectors(bookKey)),
   ]);
   return counts.reduce((total, counted) => total + (counted.status === 'fulfilled' ? counted.value : 0), 0);
 }

@@ -21,14 +21,14 @@ export async function resolveIntegrityKey(vault: AssistantServices['vault']): Pr
   const key = randomBytes(32);
   const nothingToKeep = async () => {};
   try {
-    const stored = (await vault?.get(KEY_ENTRY))?.trim();
+    const stored = (await vault.get(KEY_ENTRY))?.trim();
     if (stored && KEY.test(stored)) return { key: Buffer.from(stored, 'hex'), keep: nothingToKeep };
   } catch (error) {
     complain(error);
     return { key, keep: nothingToKeep };
   }
   let kept: Promise<void> | undefined;
-  const store = async () => void (await vault?.set(KEY_ENTRY, key.toString('hex')));
+  const store = async () => void (await vault.set(KEY_ENTRY, key.toString('hex')));
   return {
     key,
     keep() {

@@ -38,6 +38,14 @@ beforeEach(async () => {
     connections: {
       resolveConnection: async () => ({ ...connection, baseUrl: model.baseUrl, hasApiKey }),
     },
+    vault: { get: () => null, set: () => {} },
+    skills: {
+      getEnabledSkillIds: async () => [],
+      listSkills: async () => ({ skills: [] }),
+      syncWorkspaceSkills: async () => {},
+    },
+    knowledge: { listMounts: async () => [] },
+    connectors: { listConnectors: async () => [] },
   } as unknown as AssistantServices;
   assistant = new AssistantService({ services, windows, authorize: (asked) => asked });
   assistant.emit = (event) => told.push(event);

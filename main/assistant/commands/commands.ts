@@ -75,7 +75,7 @@ function openBook({ adapter }: BookEntry, purpose: string): VaultBookAdapter {
 
 async function showStatus({ services, entry }: Command): Promise<AssistantMessage[]> {
   const state = await services.buildRuntimeState(entry);
-  const skills = (await services.skills?.getEnabledSkillIds(entry.bookKey)) ?? [];
+  const skills = await services.skills.getEnabledSkillIds(entry.bookKey);
   return notice(
     [
       '当前状态：',

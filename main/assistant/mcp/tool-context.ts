@@ -47,12 +47,10 @@ export function buildEntryToolExecutionContext({
     },
     stageWriteCheckpoint: (info, summary) => ledger.stagePendingCheckpoint(info, summary),
     abortWriteCheckpoint: (changeId) => ledger.abortPendingCheckpoint(changeId),
-    ...(skills && {
-      readSkillFile(skillId, filePath) {
-        if (!rights || !isTurnActive()) throw new Error('当前没有活跃的创作助手回合，禁止读取技能文件');
-        return skills.readEnabledSkillFile(rights.skillIds, skillId, filePath);
-      },
-    }),
+    readSkillFile(skillId, filePath) {
+      if (!rights || !isTurnActive()) throw new Error('当前没有活跃的创作助手回合，禁止读取技能文件');
+      return skills.readEnabledSkillFile(rights.skillIds, skillId, filePath);
+    },
     onKbCitation: (citation) => turn && recordKbCitation(turn.kbCitations, citation),
     isWebSearchEnabled: () => settings.load().webSearchEnabled,
     webSearch: services.webSearch,

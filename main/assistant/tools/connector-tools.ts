@@ -3,7 +3,7 @@ import type { AssistantServices } from '../given';
 import { type Args, givenText, record, stringOnly, type Tool, textOf, wholeNumber } from './arguments';
 import type { ToolExecutionContext } from './context';
 
-type Connectors = NonNullable<AssistantServices['connectors']>;
+type Connectors = AssistantServices['connectors'];
 
 /**
  * Sources outside of the program: folders, databases and servers that the writer has connected. Whatever comes from

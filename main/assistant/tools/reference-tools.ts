@@ -3,7 +3,7 @@ import { cutText } from '#shared/text/cut';
 import type { AssistantServices } from '../given';
 import { type Args, required, stringOnly, type Tool, textList, trimmed } from './arguments';
 
-type Shelf = NonNullable<AssistantServices['referenceShelf']>;
+type Shelf = AssistantServices['referenceShelf'];
 
 /** As many paragraphs and characters as a model gets in one answer; the shelf itself would read out a whole volume. */
 const MAX_ASKED = 80;

@@ -33,7 +33,7 @@ export async function equip({ services, permissions, entry, turn }: Equipped, { 
   ];
   const startedWith = entry.agent?.launchFingerprint ?? '';
   if (!signatures.every((signature) => startedWith.includes(signature))) await closeAgent(entry);
-  await services.skills?.syncWorkspaceSkills(entry.store.sessionDir, skillIds);
+  await services.skills.syncWorkspaceSkills(entry.store.sessionDir, skillIds);
   if (turn.controller.signal.aborted) throw new Error('会话或工作区状态已变更，已中止当前回合');
   const isAllowed = getManuscriptEditPermissionState(entry, permissions).enabled;
   const manuscriptWriteEnabled = isAllowed && isManuscriptWriteChannelIsolated(resolved.target);
@@ -52,7 +52,7 @@ async function resolveEffectiveSkillsForMode(
   bookKey: string,
   { boundSkillIds }: Pick<ModeSpec, 'boundSkillIds'>,
 ): Promise<SkillSummary[]> {
-  const { skills } = (await manager?.listSkills(bookKey)) ?? { skills: [] };
+  const { skills } = await manager.listSkills(bookKey);
   const enabled = skills.filter(({ effectiveEnabled }) => effectiveEnabled);
   const bound = boundSkillIds.flatMap((id) => enabled.find((skill) => skill.id === id) ?? []);
   return [...new Set([...bound, ...enabled.filter(({ id }) => !BUILTIN_PRESET_SKILL_IDS.includes(id))])];
@@ -68,7 +68,7 @@ async function skillsSignatureOf(
   const items = await Promise.all(
     skills.map(async ({ id, path, files }) => {
       try {
-        return `${id}:${await manager?.computeSkillDirectoryHash(path)}`;
+        return `${id}:${await manager.computeSkillDirectoryHash(path)}`;
       } catch {
         return `${id}:${files.join(',')}`;
       }

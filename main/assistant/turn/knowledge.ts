@@ -22,8 +22,8 @@ export async function assembleKbTurnContext(
   let directoryMap = '';
   let hints = '';
   let profiles = '';
-  const mounts = kbPriorityEnabled && knowledge ? await activeOf(knowledge.listMounts(bookKey)) : [];
-  if (knowledge && mounts.length > 0) {
+  const mounts = kbPriorityEnabled ? await activeOf(knowledge.listMounts(bookKey)) : [];
+  if (mounts.length > 0) {
     const [map, { contextBlock, citations }] = await Promise.all([
       buildKbDirectoryMapPrompt(knowledge, bookKey),
       retrieveKbPriorityContext(knowledge, text, bookKey),
@@ -32,8 +32,8 @@ export async function assembleKbTurnContext(
     hints = contextBlock;
     for (const citation of citations) recordKbCitation(turn.kbCitations, citation);
   }
-  const sources = kbPriorityEnabled && connectors ? await activeOf(connectors.listConnectors(bookKey)) : [];
-  if (connectors && sources.length > 0) profiles = await connectors.buildKbConnectorProfilesPrompt(bookKey);
+  const sources = kbPriorityEnabled ? await activeOf(connectors.listConnectors(bookKey)) : [];
+  if (sources.length > 0) profiles = await connectors.buildKbConnectorProfilesPrompt(bookKey);
   const versions = [
     mounts.map(({ id, lastSyncedAt }) => [id, lastSyncedAt]),
     sources.map(({ id, updatedAt, profileUpdatedAt }) => [id, updatedAt, profileUpdatedAt]),
@@ -46,7 +46,7 @@ export async function assembleKbTurnContext(
   };
 }
 
-/** A store that could not be opened is an absent one; any other failure counts. */
+/** A store that could not be opened counts as an empty one; any other failure counts as such. */
 async function activeOf<T extends { effectiveEnabled: boolean }>(list: T[] | Promise<T[]>): Promise<T[]> {
   try {
     return (await list).filter(({ effectiveEnabled }) => effectiveEnabled);
