@@ -228,7 +228,7 @@ export interface Menu {
   items: readonly ({ label: string; action: MenuAction } | 'separator')[];
 }
 
-export type MenuAction =
+type MenuAction =
   | 'about'
   | 'services'
   | 'hide'

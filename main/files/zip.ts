@@ -13,7 +13,7 @@ interface ZipLimits {
 }
 
 /** A file or folder in a ZIP archive. */
-export interface ZipEntry {
+interface ZipEntry {
   /** As it is stored: with whatever separators, and perhaps leading out of the archive. */
   name: string;
   isFolder: boolean;

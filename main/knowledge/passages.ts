@@ -63,10 +63,6 @@ export function* passageChunks(
   if (window.length > 0) yield flush();
 }
 
-export const buildPassageChunks = (...args: Parameters<typeof passageChunks>): PassageChunk[] => [
-  ...passageChunks(...args),
-];
-
 interface SearchableTitle {
   normalized: string;
   tokens: string;

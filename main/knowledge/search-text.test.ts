@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { buildPassageChunks } from './passages';
+import { passageChunks } from './passages';
 import {
   buildExcerptSnippet,
   buildFtsMatchExpression,
@@ -7,8 +7,10 @@ import {
   extractSearchTermsV2,
   normalizeTextV2,
   parseOrdinalInput,
-  tokenizeForIndex,
+  tokensOf,
 } from './search-text';
+
+const tokensIn = (text: string) => tokensOf(normalizeTextV2(text));
 
 test.each([
   ['ＡＢＣ　１２３', 'abc 123'],
@@ -30,15 +32,15 @@ test.each([
   ['𠮷野家', '𠮷 野家 𠮷野'],
   ['「」！？', ''],
 ])('the tokens of %j', (text, tokens) => {
-  expect(tokenizeForIndex(text).join(' ')).toBe(tokens);
+  expect(tokensIn(text).join(' ')).toBe(tokens);
 });
 
 test('a text without any punctuation has the tokens of its parts, and costs no more', () => {
   const words = '灯火照着旧城墙';
-  const tokens = tokenizeForIndex(words.repeat(20_000));
-  expect(tokens).toEqual(expect.arrayContaining(tokenizeForIndex(words)));
+  const tokens = tokensIn(words.repeat(20_000));
+  expect(tokens).toEqual(expect.arrayContaining(tokensIn(words)));
   expect(tokens.every((token) => !/\p{Cs}/u.test(token))).toBe(true);
-  expect(tokenizeForIndex('𠮷'.repeat(5001)).every((token) => !/\p{Cs}/u.test(token))).toBe(true);
+  expect(tokensIn('𠮷'.repeat(5001)).every((token) => !/\p{Cs}/u.test(token))).toBe(true);
 }, 5000);
 
 test.each([
@@ -94,18 +96,21 @@ test.each([
 
 test('windows of paragraphs', () => {
   const windows = (...lengths: [chapter: string, length: number][]) =>
-    buildPassageChunks(
-      '书',
-      '卷',
-      lengths.map(([chapterTitle, length], at) => ({ ordinal: at + 1, chapterTitle, text: '字'.repeat(length) })),
-    ).map(({ chapterTitle, startOrdinal, endOrdinal }) => `${chapterTitle} ${startOrdinal}-${endOrdinal}`);
+    Array.from(
+      passageChunks(
+        '书',
+        '卷',
+        lengths.map(([chapterTitle, length], at) => ({ ordinal: at + 1, chapterTitle, text: '字'.repeat(length) })),
+      ),
+      ({ chapterTitle, startOrdinal, endOrdinal }) => `${chapterTitle} ${startOrdinal}-${endOrdinal}`,
+    );
   const a = (length: number): [string, number] => ['甲', length];
 
   expect(windows(a(100), a(100), a(100), a(100), a(100))).toEqual(['甲 1-5', '甲 5-5']);
   expect(windows(a(100), a(100), a(100), a(100), a(100), ['乙', 10])).toEqual(['甲 1-5', '甲 5-5', '乙 6-6']);
   expect(windows(a(10), a(2000), a(10))).toEqual(['甲 1-2', '甲 3-3']);
   expect(windows(['', 10], a(10))).toEqual([' 1-1', '甲 2-2']);
-  expect(buildPassageChunks('旧书', '上', [{ ordinal: 7, chapterTitle: '', text: 'ＡB 燈火' }])).toEqual([
+  expect([...passageChunks('旧书', '上', [{ ordinal: 7, chapterTitle: '', text: 'ＡB 燈火' }])]).toEqual([
     {
       chapterTitle: '',
       startOrdinal: 7,

@@ -50,12 +50,7 @@ export function extractQueryCore(rawQuery: string): string {
   return (core.length >= 2 ? core : asked) || query;
 }
 
-/** Words and pairs of Chinese characters, each once. A search for one of them finds the text. */
-export function tokenizeForIndex(text: string): string[] {
-  return tokensOf(normalizeTextV2(text));
-}
-
-/** The tokens of a text that is normalised already. */
+/** The words and pairs of Chinese characters of a normalised text, each once. A search for one of them finds it. */
 export function tokensOf(normalized: string): string[] {
   const tokens = new Set<string>();
   eachWord(normalized, (word) => {

@@ -16,7 +16,7 @@ interface Below {
 }
 
 /** What areas above have to do with the settings. */
-export interface SettingsListeners {
+interface SettingsListeners {
   /** Stores a patch with addresses of providers, unless that would take a key to another address. */
   updateProviders(patch: AppSettingsPatch): Promise<AppSettings>;
   updateSourcesChanged(): void;

@@ -1,4 +1,4 @@
 export { listBookshelfCatalog } from './catalog';
 export { createDemoVaultWorkspace, seedDemoBookInDefaultPrimaryVault } from './default-vault';
 export { registerBookshelfIpcHandlers } from './operations';
-export { assertRegisteredBookshelfBook, listBookshelfBookRoots, resolvePrimaryVaultPath } from './shelf';
+export { assertRegisteredBookshelfBook, listBookshelfBookRoots } from './shelf';
