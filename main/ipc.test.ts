@@ -10,7 +10,6 @@ function setUp() {
   closed.destroy();
   const ipc = new IpcRegistry(host, () => main);
   ipc.register({ 'workspace:close': () => null, 'workspace:refresh': () => null });
-  ipc.registerBare({ 'clipboard:readText': () => '甲' });
   return { host, main, popout, closed };
 }
 
@@ -35,12 +34,6 @@ test.each<[string, Asker, boolean, string, string | null]>([
   expect(await host.request(asker(windows), channel, undefined, fromMainFrame)).toMatchObject(
     code ? { ok: false, code } : { ok: true, data: null },
   );
-});
-
-test('a bare operation answers data, and its request fails when the sender is refused', async () => {
-  const { host, main } = setUp();
-  expect(await host.request(main, 'clipboard:readText')).toEqual({ ok: true, data: '甲' });
-  await expect(host.request(main, 'clipboard:readText', undefined, false)).rejects.toThrow('禁止子框架');
 });
 
 test.each([
