@@ -25,18 +25,11 @@ export function startUpdater(
     getSourcePreferences: () => settings.load(),
     onStateChange: (state) => windows.broadcastToWindows('updater:stateChanged', state),
     handover: {
-      async prepareForInstallQuit() {
-        const approved = await closeCoordinator.requestAllWindowsApprovalForInstall();
-        if (approved) closeCoordinator.quitReady = true;
-        return approved;
-      },
+      prepareForInstallQuit: () => closeCoordinator.requestAllWindowsApprovalForInstall(),
       relaunchAs: (executable) => host.relaunchAs(executable),
       quit: () => host.quit(),
     },
-    onInstallQuitFailed() {
-      closeCoordinator.quitReady = false;
-      windows.broadcastToWindows('window:quitCancelled', undefined);
-    },
+    onInstallQuitFailed: () => closeCoordinator.callOffQuit(),
     openExternalUrl: (url) => void followUp('opening a download page', () => host.shell.openExternal(url)),
     ...given,
   });
