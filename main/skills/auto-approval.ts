@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { isAbsolutePath, splitPath } from '#shared/document-file';
 import { isPlainObject, trimmedText } from '#shared/values';
@@ -41,11 +41,7 @@ const PATH_ARRAY_INPUT_KEYS = ['Paths', 'paths', 'SearchPaths', 'searchPaths', '
 const SKILL_ID_KEYS = ['skill', 'name', 'skillName', 'skill_name', 'SkillName'];
 
 /** Whether a request for permission only reads skills. Every path that it names has to pass. */
-export function isSkillToolCallAutoApproved(
-  cwd: string,
-  toolCall: unknown,
-  extraSkillRoots: readonly string[] = [],
-): boolean {
+export function isSkillToolCallAutoApproved(cwd: string, toolCall: unknown): boolean {
   if (!cwd || !isPlainObject(toolCall)) return false;
   const name = trimmedText(toolCall.name) ?? '';
   const kind = trimmedText(toolCall.kind)?.toLowerCase();
@@ -55,8 +51,7 @@ export function isSkillToolCallAutoApproved(
   if (!reads && !READONLY_SKILL_TOOL_RE.test(name) && !SKILL_ACTIVATION_TOOL_RE.test(name)) return false;
 
   const paths = pathsOfCall(cwd, name, toolCall);
-  const roots = [join(cwd, '.agents', 'skills'), ...extraSkillRoots];
-  return paths !== null && paths.length > 0 && paths.every((path) => isSkillReadAutoApproved(path, roots, cwd));
+  return paths !== null && paths.length > 0 && paths.every((path) => isBelowSkills(cwd, path));
 }
 
 /** The paths that a tool call names; null when it cannot be told what it would read. */
@@ -124,18 +119,13 @@ const isHiddenWayOut = (text: string) =>
     .split('/')
     .includes('..');
 
-/** Whether one path lies in one of the folders, without a link on the way. It need not exist. */
-function isSkillReadAutoApproved(filePath: unknown, allowedSkillRoots: readonly string[], baseCwd?: string): boolean {
-  if (typeof filePath !== 'string' || !filePath.trim() || filePath.includes('\0')) return false;
-  const path = localPath(filePath.trim());
-  if (path === null || (!isAbsolute(path) && !baseCwd)) return false;
-  const lexical = isAbsolute(path) ? resolve(path) : resolve(baseCwd!, path);
+/** Whether a path lies in the agent's folder of skills, without a link on the way. It need not exist. */
+function isBelowSkills(cwd: string, asked: string): boolean {
+  const path = asked.includes('\0') ? null : localPath(asked);
+  const root = resolve(cwd, '.agents/skills');
+  if (path === null || isLink(root) || isLink(dirname(root))) return false;
+  const lexical = resolve(cwd, path);
   const canonical = canonicalizePlannedPath(lexical);
-  return allowedSkillRoots.some((root) => root.trim() !== '' && isReadableBelow(resolve(root), lexical, canonical));
-}
-
-function isReadableBelow(root: string, lexical: string, canonical: string): boolean {
-  if (isLink(root) || isLink(dirname(root))) return false;
   const canonicalRoot = canonicalizePlannedPath(root);
   const isBelowRoot = isSameOrInside(root, lexical);
   return (
