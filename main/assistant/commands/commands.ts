@@ -104,7 +104,7 @@ function showLog({ entry }: Command): AssistantMessage[] {
 function initialize({ entry }: Command): AssistantMessage[] {
   const adapter = openBook(entry, '初始化创作工作区记忆');
   const { materials, chapters } = adapter.listWorkspaceFiles();
-  if (!adapter.readBookFile(AGENTS_FILENAME).existed) adapter.writeMemory(adapter.readMemory());
+  if (!adapter.readBookFile(AGENTS_FILENAME).existed) adapter.writeMaterialFile(AGENTS_FILENAME, adapter.readMemory());
   return notice(
     `已检查《${entry.bookTitle}》工作区结构：现有设定文档 ${materials.length} 份、正文章节 ${chapters.length} 章，AGENTS.md 已就绪。`,
   );
