@@ -182,7 +182,6 @@ export interface Dialogs {
 export interface PickOptions {
   title: string;
   defaultPath?: string;
-  buttonLabel?: string;
   /** Extensions without a dot. */
   filters?: readonly { name: string; extensions: readonly string[] }[];
 }

@@ -384,10 +384,7 @@ export class AssistantService {
       const permissions = await ManuscriptPermissionStore.open(this.#permissionsPath, integrityKey, vault);
       return { integrityKey, keepKey, permissions };
     };
-    this.#signed ??= open().catch((error) => {
-      this.#signed = null;
-      throw error;
-    });
+    this.#signed ??= open();
     return this.#signed;
   }
 

@@ -39,9 +39,8 @@ export function ownDialogs(openWindow: OpenDialogWindow): Way {
   };
 }
 
-const pickerPage = ({ kind, buttonLabel, multiple, name, filters, folder }: PathQuestion): PickerPage => ({
+const pickerPage = ({ kind, multiple, name, filters, folder }: PathQuestion): PickerPage => ({
   kind,
-  buttonLabel,
   multiple,
   name,
   filter: filters.map((filter) => filter.name).join('、'),

@@ -18,7 +18,7 @@ export function showPicker(page: PickerPage): Promise<void> {
   const list = element('select', { size: 2, multiple: page.multiple, ariaLabel: '内容' });
   const notice = element('p', { className: 'notice', role: 'status' });
   const name = element('input', { className: 'input', ariaLabel: '文件名', value: page.name, spellcheck: false });
-  const accept = button(page.buttonLabel ?? LABELS[kind], () => void choose(), 'is-primary');
+  const accept = button(LABELS[kind], () => void choose(), 'is-primary');
   const question = element('div', { className: 'question', hidden: true });
 
   async function show(folder: string): Promise<void> {

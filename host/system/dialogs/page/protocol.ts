@@ -11,7 +11,6 @@ export interface MessagePage {
 
 export interface PickerPage {
   kind: 'folder' | 'open' | 'save';
-  buttonLabel?: string;
   multiple: boolean;
   /** The proposed name of a file. */
   name: string;
