@@ -243,7 +243,7 @@ export class AssistantService {
   ): FileChange => {
     let fileChange: FileChange;
     try {
-      ({ fileChange } = entry.ledger.recordCheckpoint(snapshot, summary, stagedChangeId));
+      fileChange = entry.ledger.recordCheckpoint(snapshot, summary, stagedChangeId);
     } catch (error) {
       // The disk may have room for the document, but not for the ledger. An announced write is found at the next start.
       const restore = () => entry.adapter?.restoreSnapshot(snapshot);

@@ -152,20 +152,19 @@ test('a write is found as it was left, and taken back', () => {
   const made = book.writeMaterialFile('设定/新/a.md', '一');
   const changed = book.writeMaterialFile('设定/新/a.md', '二');
   const now = () => book.readCurrentFileForConflictCheck('设定//新\\a.md');
-  expect(now()).toEqual({ exists: true, content: changed.afterContent });
+  expect(now()).toBe(changed.afterContent);
   book.restoreSnapshot(changed);
-  expect(now()).toEqual({ exists: true, content: made.afterContent });
-  book.restoreSnapshot(made);
-  expect(book.restoreSnapshot(made)).toEqual({ relPath: '设定/新/a.md', restored: true, existedBefore: false });
-  expect(now()).toEqual({ exists: false, content: null });
+  expect(now()).toBe(made.afterContent);
+  for (let times = 0; times < 2; times++) book.restoreSnapshot(made);
+  expect(now()).toBeNull();
 
   const board = book.writeBoard(createEmptyBoard());
   const card = book.upsertCard({ title: '雨' });
   expect(book.deleteCard('none')).toMatchObject({ relPath: '.quilvane/cards.json', deleted: false, afterContent: '' });
   for (const { relPath, ...snapshot } of [board, card]) {
     const odd = relPath.replace('/', '\\\\');
-    expect(book.readCurrentFileForConflictCheck(odd)).toEqual({ exists: true, content: snapshot.afterContent });
-    expect(book.restoreSnapshot({ relPath: odd, ...snapshot })).toMatchObject({ relPath, restored: true });
+    expect(book.readCurrentFileForConflictCheck(odd)).toBe(snapshot.afterContent);
+    book.restoreSnapshot({ relPath: odd, ...snapshot });
     expect(existsSync(path(relPath))).toBe(false);
   }
 

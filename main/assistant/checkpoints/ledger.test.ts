@@ -53,7 +53,7 @@ function write(ledger: CheckpointLedger, relPath: string, content: string): stri
       staged = ledger.stagePendingCheckpoint(info).changeId;
     },
   });
-  return ledger.recordCheckpoint(snapshot, '', staged).fileChange.changeId;
+  return ledger.recordCheckpoint(snapshot, '', staged).changeId;
 }
 
 describe('undo', () => {
@@ -101,7 +101,7 @@ describe('undo', () => {
     const addPage = (id: string) => {
       const page: CanvasPage = { id, name: id, edgeStyle: 'smooth', frames: [], placements: [], edges: [] };
       const { board: _, ...snapshot } = adapter.patchBoard([{ op: 'upsertPage', page }]);
-      return ledger.recordCheckpoint(snapshot, '').fileChange.changeId;
+      return ledger.recordCheckpoint(snapshot, '').changeId;
     };
     const changes = ['暗线', '明线'].map((id) => {
       const change = addPage(id);
@@ -117,7 +117,7 @@ describe('undo', () => {
 
   test('gives single cards back, and leaves alone what the writer has done to the others', () => {
     const ledger = open();
-    const record = (write: WriteSnapshot) => ledger.recordCheckpoint(write, '').fileChange.changeId;
+    const record = (write: WriteSnapshot) => ledger.recordCheckpoint(write, '').changeId;
     const titles = () => Object.fromEntries(adapter.readCards().cards.map(({ id, title }) => [id, title]));
     const made = record(adapter.upsertCard({ id: 'a', title: '助手的卡' }));
     for (const id of ['b', 'c']) adapter.upsertCard({ id, title: '作者的卡' });
@@ -160,7 +160,7 @@ describe('undo', () => {
     function take(change: Ops, since: Ops) {
       const ledger = open();
       adapter.patchBoard(drawn);
-      const { changeId } = ledger.recordCheckpoint(adapter.patchBoard(change), '').fileChange;
+      const { changeId } = ledger.recordCheckpoint(adapter.patchBoard(change), '');
       const { board } = adapter.patchBoard(since);
       return { board, undo: () => ledger.undoCheckpoint(changeId, false, adapter) };
     }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
-import type { AssistantMessage } from '#shared/records/assistant';
+import type { AssistantMessage, FileChange } from '#shared/records/assistant';
 import type { RenamePair } from '#shared/records/workspace';
 import type { DocumentBefore, VaultBookAdapter } from '../../book';
 import { SandboxError } from '../../errors';
@@ -68,13 +68,13 @@ export class CheckpointLedger {
   }
 
   /** Records a write that has happened; `stagedChangeId` names its announcement. */
-  recordCheckpoint(snapshot: WriteSnapshot, summary: string, stagedChangeId?: string) {
+  recordCheckpoint(snapshot: WriteSnapshot, summary: string, stagedChangeId?: string): FileChange {
     const at = this.#records.findIndex(({ changeId }) => changeId === stagedChangeId);
     const staged = this.#records[at];
     const { changeId = randomUUID(), createdAt } = staged ?? {};
     const record = this.#build(snapshot, { changeId, createdAt, summary });
     this.#save(staged ? this.#records.with(at, record) : [...this.#records, record]);
-    return { checkpoint: record, fileChange: fileChangeOf(record) };
+    return fileChangeOf(record);
   }
 
   /** Withdraws the announcement of a write that failed. */
@@ -139,7 +139,7 @@ export class CheckpointLedger {
       this.#save(this.#records.map((record) => (chosen.includes(record) ? { ...record, undone: true } : record)));
     } catch (error) {
       // A file that is not as its last record says could never be taken back again.
-      const after = { relPath, existedBefore: true, beforeContent: now.content! };
+      const after = { relPath, existedBefore: true, beforeContent: now! };
       followUp('putting back what could not be undone', () => adapter.restoreSnapshot(after, { allowManuscriptWrite }));
       throw error;
     }
@@ -179,9 +179,9 @@ export class CheckpointLedger {
  * What the file looks like without these writes, which are given newest first. Throws when they don't follow from each
  * other, or when somebody has changed since what the newest has written.
  */
-function planCheckpointUndo(chosen: readonly CheckpointRecord[], now: { content: string | null }): DocumentBefore {
+function planCheckpointUndo(chosen: readonly CheckpointRecord[], now: string | null): DocumentBefore {
   const { relPath } = chosen[0]!;
-  let { content } = now;
+  let content = now;
   for (const record of chosen) {
     const before = content === null ? undefined : textWithout(record, content);
     if (before === undefined) {

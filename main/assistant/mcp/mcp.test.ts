@@ -71,7 +71,7 @@ const createToolContext: CreateToolContext = (of, limits) =>
     entry: of,
     services,
     limits,
-    recordWriteCheckpoint: (_, ...write) => entry.ledger.recordCheckpoint(...write).fileChange,
+    recordWriteCheckpoint: (_, ...write) => entry.ledger.recordCheckpoint(...write),
   });
 
 const grant = () => grantForTurn(server, entry, createToolContext);

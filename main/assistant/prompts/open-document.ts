@@ -11,7 +11,6 @@ interface DocumentExcerpt {
   /** Lines of the content, counted from 1. */
   startLine: number;
   endLine: number;
-  truncated: boolean;
 }
 
 /** The lines around the cursor, whole as long as the cursor's own line fits. */
@@ -22,7 +21,7 @@ export function buildActiveDocumentExcerpt(
 ): DocumentExcerpt {
   const text = typeof content === 'string' ? content.replace(/\r\n?/g, '\n') : '';
   const lines = text.split('\n');
-  if (text.length <= maxChars) return { excerpt: text, startLine: 1, endLine: lines.length, truncated: false };
+  if (text.length <= maxChars) return { excerpt: text, startLine: 1, endLine: lines.length };
 
   const cursor = Number.isFinite(cursorLine) ? Math.trunc(cursorLine as number) : 1;
   let from = Math.min(Math.max(cursor, 1), lines.length) - 1;
@@ -41,7 +40,7 @@ export function buildActiveDocumentExcerpt(
     grown = above || below;
   }
   const excerpt = cutText(lines.slice(from, to + 1).join('\n'), maxChars);
-  return { excerpt, startLine: from + 1, endLine: to + 1, truncated: excerpt.length < text.length };
+  return { excerpt, startLine: from + 1, endLine: to + 1 };
 }
 
 /** The section of the prompt with the document in the editor; empty when there is nothing to show. */

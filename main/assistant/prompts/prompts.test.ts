@@ -62,7 +62,7 @@ test('skills, mode and knowledge rules come in when there are any', () => {
 test('a long document is shown in whole lines around the cursor', () => {
   const lines = Array.from({ length: 400 }, (_, index) => `${index + 1}`.padEnd(19, '字'));
   const shown = buildActiveDocumentExcerpt(lines.join('\r\n'), 200);
-  expect(shown).toMatchObject({ startLine: 125, endLine: 274, truncated: true });
+  expect(shown).toMatchObject({ startLine: 125, endLine: 274 });
   expect(shown.excerpt.length).toBeLessThanOrEqual(3000);
   expect(buildActiveDocumentExcerpt(lines.join('\n'), -4).startLine).toBe(1);
   expect(buildActiveDocumentExcerpt(lines.join('\n'), 9999).endLine).toBe(400);
@@ -71,7 +71,6 @@ test('a long document is shown in whole lines around the cursor', () => {
     excerpt: 'a\nb',
     startLine: 1,
     endLine: 2,
-    truncated: false,
   });
 });
 

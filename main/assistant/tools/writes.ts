@@ -59,8 +59,7 @@ export function guardedWrite(
 
 export type InBook = ToolExecutionContext & { adapter: VaultBookAdapter };
 
-const textNow = ({ adapter }: InBook, relPath: string) =>
-  adapter.readCurrentFileForConflictCheck(relPath).content ?? '';
+const textNow = ({ adapter }: InBook, relPath: string) => adapter.readCurrentFileForConflictCheck(relPath) ?? '';
 
 /** For files that the model reads by a tool of their own. */
 export const noteRead = (ctx: InBook, relPath: string) => ctx.textsRead?.set(relPath, textNow(ctx, relPath));

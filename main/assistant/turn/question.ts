@@ -1,4 +1,4 @@
-import type { AssistantMessage, AssistantSendPayload, ModeSpec, ThreadRecord } from '#shared/records/assistant';
+import type { AssistantMessage, AssistantSendPayload, ModeSpec } from '#shared/records/assistant';
 import type { BookEntry } from '../entry';
 import { closeAgent } from '../entry-state';
 import type { AssistantServices, HistoryMessage } from '../given';
@@ -10,7 +10,6 @@ import { handoffNote, writersMessage } from './messages';
 
 /** The writer's message as it stands in its thread, and who shall answer it. */
 export interface Question {
-  thread: ThreadRecord;
   mode: ModeSpec;
   resolved: ResolvedAssistantTarget;
   /** Tells a model that it takes over from another one; empty otherwise. */
@@ -55,7 +54,6 @@ export async function storeQuestion({ services, modes, entry, payload, text }: A
   if (thread.title === NEW_THREAD_TITLE) thread.title = deriveThreadTitle(text);
   store.saveThread(thread);
   return {
-    thread,
     mode: modes.getModeOrDefault(thread.modeId),
     resolved,
     handoffXml: handoff.handoffXml,
