@@ -39,8 +39,7 @@ describe('in a vault', () => {
     ['没有/a.md', undefined, '.'],
   ])('%s is listed by the book %s in %s', (path, bookId, bookRelDir) => {
     const realBook = bookId ? join(vault, bookId) : null;
-    expect(resolveOwningBook(vault, 'vault', path.split('/'))).toEqual({ bookId, realBook, bookRelDir });
-    const parts = path.split('/');
-    expect(resolveOwningBook(vault, 'single-book', parts)).toMatchObject({ bookId: '.', realBook: vault });
+    expect(resolveOwningBook(vault, 'vault', path.split('/'))).toEqual({ realBook, bookRelDir });
+    expect(resolveOwningBook(vault, 'single-book', path.split('/'))).toMatchObject({ realBook: vault });
   });
 });

@@ -16,13 +16,12 @@ test('a folder is listed up to its limits, and tells where it was not wholly see
     return { ...rest, found: files.map(({ relPath }) => relPath) };
   };
   const found = ['甲/二.TXT', '甲/一.md', '乙.md'];
-  expect(await scan()).toEqual({ found, incompleteDirs: [], skippedErrors: [], truncatedByLimit: false });
+  expect(await scan()).toEqual({ found, incompleteDirs: [], skipped: 0, truncatedByLimit: false });
   expect(await scan(2)).toMatchObject({ found: found.slice(0, 2), truncatedByLimit: true });
 
   const gbkNames = ['.md', '.png'].map((end) => Buffer.from(`${root}/\xbe\xc9${end}`, 'latin1'));
   for (const name of gbkNames) writeFileSync(name, '雨');
-  const skippedErrors = [{ relPath: '\uFFFD\uFFFD.md', error: expect.any(String) }];
-  expect(await scan()).toMatchObject({ found, incompleteDirs: [], skippedErrors });
+  expect(await scan()).toMatchObject({ found, incompleteDirs: [], skipped: 1 });
   for (const name of gbkNames) rmSync(name);
 
   const deep = Array.from({ length: 33 }, (_, depth) => depth + 1).join('/');

@@ -1,6 +1,5 @@
 import { type Dirent, readdirSync, statSync } from 'node:fs';
 import { extname, join } from 'node:path';
-import { messageOf } from '../../errors';
 import { isStrictlyInside, type RealPath, realPath } from '../../files';
 import {
   hasHiddenOrSkippedSegment,
@@ -23,7 +22,8 @@ export interface KbScan {
   files: KbFileMeta[];
   /** Folders that were not wholly seen; "" is the root. What was indexed of them may still exist. */
   incompleteDirs: string[];
-  skippedErrors: { relPath: string; error: string }[];
+  /** How many files and folders could not be looked at. */
+  skipped: number;
   truncatedByLimit: boolean;
 }
 
@@ -34,23 +34,20 @@ export async function scanKbFolderFilesAsync(
 ): Promise<KbScan> {
   const { expectedIdentity, maxFiles = MAX_KB_FILES_PER_MOUNT, isAborted = () => false } = options;
   const root = verifyPinnedMountRoot(pinnedRealRoot, expectedIdentity);
-  const scan: KbScan = { files: [], incompleteDirs: [], skippedErrors: [], truncatedByLimit: false };
+  const scan: KbScan = { files: [], incompleteDirs: [], skipped: 0, truncatedByLimit: false };
   const visited = new Set<string>([root]);
   const { compare } = new Intl.Collator('zh-CN');
   const turn = takeTurns();
 
-  const note = (relPath: string, error: unknown) => {
-    scan.skippedErrors.push({ relPath: relPath || '.', error: messageOf(error as Error) });
-  };
   const walk = async (folder: RealPath, folderPath: string, depth: number): Promise<void> => {
     if (isAborted()) return;
     let isComplete = depth <= MAX_KB_SCAN_DEPTH;
     let entries: Dirent[] = [];
     try {
       if (isComplete) entries = readdirSync(folder, { withFileTypes: true });
-    } catch (error) {
+    } catch {
       isComplete = false;
-      note(folderPath, error);
+      scan.skipped++;
     }
     for (const entry of entries.sort((a, b) => compare(a.name, b.name))) {
       if (scan.files.length >= Math.max(1, maxFiles)) {
@@ -78,7 +75,7 @@ export async function scanKbFolderFilesAsync(
       } catch (error) {
         const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT';
         // Nothing can be found by a name that is not UTF-8, as in old archives. It is read with replaced characters.
-        if (!isGone || relPath.includes('\uFFFD')) note(relPath, error);
+        if (!isGone || relPath.includes('\uFFFD')) scan.skipped++;
         if (!isGone) isComplete = false;
       }
     }

@@ -167,10 +167,10 @@ function findRemoved(
     .map(({ docId }) => docId);
 }
 
-function warningOf({ files, skippedErrors, truncatedByLimit }: KbScan, failures: readonly string[]): string | null {
+function warningOf({ files, skipped, truncatedByLimit }: KbScan, failures: readonly string[]): string | null {
   const parts: string[] = [];
   if (truncatedByLimit) parts.push(`文件数超过单库上限，仅索引前 ${files.length} 份`);
-  if (skippedErrors.length > 0) parts.push(`${skippedErrors.length} 处目录/文件扫描受限`);
+  if (skipped > 0) parts.push(`${skipped} 处目录/文件扫描受限`);
   if (failures.length > 0) {
     const noted = failures.slice(0, MAX_NOTED_FAILURES).join('；');
     parts.push(`${failures.length} 份文件解析失败（旧索引未更新）：${noted}`);
