@@ -91,7 +91,7 @@ export function htmlToParagraphs(html: string): { heading: string; lines: string
       open?.push(token.text);
       continue;
     }
-    const { name, kind, tag } = token;
+    const { name, kind } = token;
     if (name === 'body' && kind === 'close') break;
     if (HEADING.test(name) && heading === null) {
       if (kind === 'open') open ??= [];
@@ -105,7 +105,7 @@ export function htmlToParagraphs(html: string): { heading: string; lines: string
       if (isWrapped && kind === 'open') texts.push('\n');
       isWrapped = kind === 'open' && WRAPPED.test(name);
     }
-    if (kind === 'close' ? LINE_ENDS.test(name) : /^br\s*\/?$/i.test(tag)) texts.push('\n');
+    if (kind === 'close' ? LINE_ENDS.test(name) : name === 'br') texts.push('\n');
   }
   return {
     heading: heading ?? extractXmlTagText(html, 'title'),

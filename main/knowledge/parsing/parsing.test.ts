@@ -81,7 +81,7 @@ test('volumes and chapters of a plain text', () => {
 
 test('a page of a book becomes lines', () => {
   const page = `<html><head><title>页名</title><style>p { color: red }</style></head><body>
-    <!-- 隐 <p>藏</p> --><script src="a.js"/><h2>第一章<br/>雨 &amp;amp; 夜</h2><p>他说&nbsp;“好”。<br/>她<b>走</b>了</p>
+    <!-- 隐 <p>藏</p> --><script src="a.js"/><h2>第一章<br/>雨 &amp;amp; 夜</h2><p>他说&nbsp;“好”。<br class="calibre2"/>她<b>走</b>了</p>
     <script>if (a<b) document.write('<p>脚本</p>')</script><p>尾`;
   expect(htmlToParagraphs(page)).toEqual({
     heading: '第一章 雨 &amp; 夜',
