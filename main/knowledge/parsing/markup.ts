@@ -1,3 +1,5 @@
+import { characterEntitiesHtml4 } from 'character-entities-html4';
+
 /**
  * Reads what is needed of XML and HTML without building a tree. Everything goes forward once, so broken or hostile
  * markup costs no more than any other.
@@ -124,9 +126,15 @@ const ENTITIES: [RegExp, string][] = [
 export function decodeHtmlEntities(text: string): string {
   if (!text.includes('&')) return text;
   return decodeNumericEntities(
-    ENTITIES.reduce((decoded, [entity, character]) => decoded.replace(entity, character), text),
+    ENTITIES.reduce((decoded, [entity, character]) => decoded.replace(entity, character), decodeNamedEntities(text)),
   );
 }
+
+/** All names of HTML 4, as for dashes and quotation marks, but not those whose place in the steps matters. */
+const decodeNamedEntities = (text: string) =>
+  text.replace(/&(?!nbsp;|amp;)([a-z]+\d*);/gi, (entity, name: string) =>
+    Object.hasOwn(characterEntitiesHtml4, name) ? characterEntitiesHtml4[name]! : entity,
+  );
 
 const decodeNumericEntities = (text: string) =>
   text.replace(/&#(?:(\d+)|x([\da-fA-F]+));/g, (_, decimal?: string, hexadecimal?: string) =>

@@ -111,6 +111,11 @@ test('a page of a book becomes lines', () => {
 test.each([
   ['&amp;#65;&#x1F600;&#xD800;&#0;&LT;', 'A😀<', '&#65;😀&LT;'],
   ['&amp;lt;', '&lt;', '&lt;'],
+  [
+    '&ldquo;&Eacute;&hellip;&rdquo;&mdash;&constructor;',
+    '“É…”—&constructor;',
+    '&ldquo;&Eacute;&hellip;&rdquo;&mdash;&constructor;',
+  ],
 ])('%s', (text, inHtml, inXml) => {
   expect([decodeHtmlEntities(text), decodeXmlEntities(text)]).toEqual([inHtml, inXml]);
 });
