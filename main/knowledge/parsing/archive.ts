@@ -1,4 +1,5 @@
 import { listZipEntries } from '../../files';
+import { decodeBufferSmart } from './decode';
 
 /** The text files of a document that is a ZIP archive. */
 export interface Archive {
@@ -26,7 +27,7 @@ export async function openArchive(bytes: Buffer, limits: Parameters<typeof listZ
       const folded = wanted.toLowerCase();
       const file = files.find(({ name }) => name === wanted) ?? files.find(({ name }) => name.toLowerCase() === folded);
       const content = await file?.read().catch(refuse(` 内部文件已损坏或已加密，无法解压: ${file.name}`));
-      return content ? new TextDecoder().decode(content) : null;
+      return content ? decodeBufferSmart(content) : null;
     },
   };
 }

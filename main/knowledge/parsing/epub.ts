@@ -23,9 +23,12 @@ const EPUB_LIMITS = {
 export async function importEpubBuffer(bytes: Buffer, fallbackTitle: string): Promise<ParsedReferenceWork> {
   const archive = await openArchive(bytes, EPUB_LIMITS);
   const { path, opf } = await readPackage(archive);
+  const pages = spineOf(opf).map((href) => posix.join(posix.dirname(path), href));
+  const encrypted = await encryptedFiles(archive);
+  if (pages.some((page) => encrypted.has(page))) throw new Error('EPUB 的正文已加密，只能用购书平台自己的阅读器打开');
   const volume = newVolume(1);
-  for (const href of spineOf(opf)) {
-    const html = await archive.read(posix.join(posix.dirname(path), href));
+  for (const page of pages) {
+    const html = await archive.read(page);
     const { heading, lines } = htmlToParagraphs(html ?? '');
     if (lines.length === 0) continue;
     volume.chapterCount++;
@@ -49,6 +52,15 @@ async function readPackage(archive: Archive): Promise<{ path: string; opf: strin
   return { path, opf };
 }
 
+/** What only the reader of the shop can open. Fonts are often among it, in books that are open otherwise. */
+async function encryptedFiles(archive: Archive): Promise<Set<string>> {
+  const files = new Set<string>();
+  for (const tag of tagsOf((await archive.read('META-INF/encryption.xml')) ?? '')) {
+    if (localName(tag) === 'cipherreference') files.add(decodedPath(extractXmlAttr(tag.tag, 'URI') ?? ''));
+  }
+  return files;
+}
+
 /** The text documents of the book in reading order. */
 function spineOf(opf: string): string[] {
   const manifest = new Map<string, { href: string; isHtml: boolean }>();
@@ -60,13 +72,15 @@ function spineOf(opf: string): string[] {
     const href = extractXmlAttr(tag.tag, 'href')?.replace(/[?#].*$/s, '');
     if (!id || !href) continue;
     const isHtml = /html/i.test(extractXmlAttr(tag.tag, 'media-type') ?? '') || /\.(xhtml|html?)$/i.test(href);
-    manifest.set(id, { href: attempt(() => decodeURIComponent(href)) ?? href, isHtml });
+    manifest.set(id, { href: decodedPath(href), isHtml });
   }
   return spine.flatMap((id) => {
     const item = manifest.get(id);
     return item?.isHtml ? [item.href] : [];
   });
 }
+
+const decodedPath = (href: string) => attempt(() => decodeURIComponent(href)) ?? href;
 
 const HEADING = /^h[1-3]$/;
 const LINE_ENDS = /^(p|div|h[1-6]|li|blockquote|tr)$/;

@@ -145,7 +145,7 @@ describe('EPUB', () => {
         '<itemref idref="p"/><itemref idref="none"/><itemref idref="b"/><itemref idref="a"/>',
       ),
       'OEBPS/一.xhtml': '<body><h1>终章</h1><p>完</p></body>',
-      '二.html': '<body><p>始</p></body>',
+      '二.html': utf16('<body><p>始</p></body>'),
     };
     const work = await importEpubBuffer(await zip(files), '文件名');
     expect(work).toMatchObject({ title: '旧城', author: '林舟', chapterCount: 2, paragraphCount: 3 });
@@ -164,6 +164,16 @@ describe('EPUB', () => {
     ['no archive', () => Buffer.from('x'.repeat(99)), 'EPUB 文件已损坏，或不是有效的压缩包'],
     ['no list of files', () => zip({ a: '' }), 'EPUB 缺少 OPF 清单文件，无法解析书籍结构'],
     ['no text', () => zip({ 'a.opf': opf('', '') }), 'EPUB 中未提取到有效正文段落'],
+    [
+      'pages that only its shop can open',
+      () =>
+        zip({
+          'a.opf': opf('<item id="a" href="一.html"/>', '<itemref idref="a"/>'),
+          'META-INF/encryption.xml': '<enc:CipherReference URI="%E4%B8%80.html"/>',
+          '一.html': GBK_RAIN,
+        }),
+      'EPUB 的正文已加密，只能用购书平台自己的阅读器打开',
+    ],
     ['a bomb', () => zip({ 'a.opf': Buffer.alloc(11 * 1024 * 1024) }), 'EPUB 单条目解压大小超过 10MB 上限: a.opf'],
   ])('with %s is refused', async (_, make, message) => {
     await expect(importEpubBuffer(await make(), '')).rejects.toThrow(message);
