@@ -94,8 +94,8 @@ function parseDocxStylesMap(stylesXml: string): Styles {
   return styles;
 }
 
-/** Elements of a paragraph whose texts are not part of it: deleted passages and the codes of fields. */
-const HIDDEN = ['del', 'instrtext'];
+/** Elements of a paragraph whose texts are not part of it: passages deleted or moved elsewhere, and codes of fields. */
+const HIDDEN = ['del', 'movefrom', 'instrtext'];
 /** Word writes a text box twice: the second time for programs that know only its older form. */
 const OLDER_FORM = 'mc:fallback';
 
