@@ -225,6 +225,8 @@ test.each([
   ['updateNote', false],
   ['notes.write', false],
   ['sendMail', false],
+  ['move-note', false],
+  ['add_observations', false],
   ['run-command', false],
   ['myEvalCode', false],
   [' ', false],

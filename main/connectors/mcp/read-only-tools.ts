@@ -5,6 +5,8 @@ const WRITE_EXEC_TOOL_TOKENS = [
   ...['write', 'delete', 'remove', 'drop', 'update', 'create', 'edit', 'patch', 'exec', 'execute', 'shell', 'bash'],
   ...['eval', 'install', 'publish', 'send', 'commit', 'push', 'truncate', 'destroy', 'overwrite', 'upsert', 'modify'],
   ...['rm', 'unlink', 'mkdir', 'rmdir', 'chmod', 'chown', 'spawn', 'kill'],
+  // Servers for notes change them by these, and most don't say that such a tool writes.
+  ...['add', 'append', 'insert', 'move', 'put', 'rename', 'replace', 'save', 'upload'],
 ];
 const COMMANDING = /run[_-]?command|run[_-]?shell|eval[_-]?code|execute[_-]?sql/;
 
