@@ -88,10 +88,10 @@ const LINE_ENDS = /^(p|div|h[1-6]|li|blockquote|tr)$/;
 const WRAPPED = /^(p|h[1-6]|li|d[td]|t[dh])$/;
 const BLOCK = /^(p|h[1-6]|li|d[tdl]|t[dh]|[uo]l|div|pre|table|blockquote)$/;
 
-/** The heading of a page and its lines, among which the heading stands too. */
+/** The heading of a page and its lines, among which the heading stands too. A picture in its place has no text. */
 export function htmlToParagraphs(html: string): { heading: string; lines: string[] } {
   const texts: string[] = [];
-  let heading: string | null = null;
+  let heading = '';
   let open: string[] | null = null;
   let isWrapped = false;
   let isInBody = !findTag(html, 'body');
@@ -107,7 +107,7 @@ export function htmlToParagraphs(html: string): { heading: string; lines: string
     }
     const { name, kind } = token;
     if (name === 'body' && kind === 'close') break;
-    if (HEADING.test(name) && heading === null) {
+    if (HEADING.test(name) && !heading) {
       if (kind === 'open') open ??= [];
       else if (kind === 'close' && open) {
         heading = plainText(open);
@@ -122,7 +122,7 @@ export function htmlToParagraphs(html: string): { heading: string; lines: string
     if (kind === 'close' ? LINE_ENDS.test(name) : name === 'br') texts.push('\n');
   }
   return {
-    heading: heading ?? extractXmlTagText(html, 'title'),
+    heading: heading || extractXmlTagText(html, 'title'),
     lines: linesOf(decodeHtmlEntities(texts.join(''))).map((line) => line.replace(/\s+/g, ' ')),
   };
 }

@@ -88,6 +88,9 @@ test('a page of a book becomes lines', () => {
     lines: ['第一章', '雨 &amp; 夜', '他说 “好”。', '她走了', '尾'],
   });
   expect(htmlToParagraphs('<title>页名</title>一<p>二</p>')).toEqual({ heading: '页名', lines: ['页名一二'] });
+  const withPicture = '<title>第一章 雨</title><body><h1><img alt=""/></h1>';
+  expect(htmlToParagraphs(`${withPicture}<p>一</p>`)).toEqual({ heading: '第一章 雨', lines: ['一'] });
+  expect(htmlToParagraphs(`${withPicture}<h2>雨</h2>`)).toEqual({ heading: '雨', lines: ['雨'] });
   // Most programs break long lines in the file, also within a paragraph.
   const wrapped = `<p>城北
     的<i>钟楼</i>
