@@ -1,10 +1,13 @@
 import type { LookupAddress } from 'node:dns';
 import { lookup } from 'node:dns/promises';
+import { symlinkSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { serveNotes } from '../../tests/connectors/notes-server.mjs';
+import { temporaryFolder } from '../../tests/temporary-folder';
 import { validateExternalKbUrl } from './endpoint';
 import { buildHttpApiBody, renderJsonQueryTemplate } from './http-api';
 import { isAllowedExternalKbTool } from './mcp/read-only-tools';
@@ -112,6 +115,22 @@ test('a program is heard through its log lines, its own requests and characters 
   await expect(listExternalKbTools(missing, {})).rejects.toThrow(/找不到启动命令.*ENOENT/);
   const signal = AbortSignal.timeout(300);
   await expect(listExternalKbTools(answering('() => {}'), { signal })).rejects.toThrow('外部知识库请求已取消');
+});
+
+test('a launcher has time to fetch the server that is connected', async () => {
+  const folder = temporaryFolder();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const listed = ['npx', 'notes'].map((name) => {
+    const command = join(folder, name);
+    symlinkSync(process.execPath, command);
+    return listExternalKbTools({ ...answering('(id) => say({ id, ...tools })'), command }, {});
+  });
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  expect(await Promise.allSettled(listed)).toMatchObject([
+    { value: [{ name: 'find' }] },
+    { reason: { message: 'MCP stdio 调用 initialize 超时' } },
+  ]);
 });
 
 test('over HTTP, what is no answer is no success', async () => {

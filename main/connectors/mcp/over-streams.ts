@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { resolve } from 'node:path';
+import { parse, resolve } from 'node:path';
 import type { KbConnectorTool } from '#shared/records/connectors';
 import { keepEnd } from '#shared/text/cut';
 import { isPlainObject } from '#shared/values';
@@ -24,12 +24,19 @@ const SAFE_STDIO_ENV_KEYS = [
   ...['SYSTEMROOT', 'ComSpec', 'COMSPEC', 'LANG', 'LC_ALL', 'LC_CTYPE', 'TERM', 'SSL_CERT_FILE', 'SSL_CERT_DIR'],
   ...['XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'XDG_CACHE_HOME'],
 ];
+/** These launchers fetch the server from the internet when they start it for the first time. */
+const FETCHING_LAUNCHER = /^(npx|uvx)$/i;
+const FETCHING_TIMEOUT_MS = 180_000;
 const MAX_LINE_CHARS = 2 * EXTERNAL_KB_MAX_RESPONSE_BYTES;
 const MAX_STDERR_CHARS = 1024;
 const SHOWN_STDERR_CHARS = 240;
 
-export const listMcpStdioTools = (connector: KbConnectorRecord, signal?: AbortSignal): Promise<KbConnectorTool[]> =>
-  withMcpStdioClient(connector, signal, (request) => listAllowedTools(request));
+/** Connecting a server begins with this, so its first start is waited for. */
+export function listMcpStdioTools(connector: KbConnectorRecord, signal?: AbortSignal): Promise<KbConnectorTool[]> {
+  const isFetching = FETCHING_LAUNCHER.test(parse(connector.command?.trim() ?? '').name);
+  const startTime = isFetching ? FETCHING_TIMEOUT_MS : undefined;
+  return withMcpStdioClient(connector, signal, (request) => listAllowedTools(request), startTime);
+}
 
 export const queryMcpStdioTool = (
   connector: KbConnectorRecord,
@@ -45,13 +52,14 @@ async function withMcpStdioClient<T>(
   connector: KbConnectorRecord,
   signal: AbortSignal | undefined,
   body: (request: McpRequest) => Promise<T>,
+  startTime?: number,
 ): Promise<T> {
   if (signal?.aborted) throw new Error(CANCELLED);
   const client = new StdioClient(startServer(connector));
   const cancel = () => client.end(CANCELLED);
   signal?.addEventListener('abort', cancel);
   try {
-    await client.request('initialize', INITIALIZE_PARAMS);
+    await client.request('initialize', INITIALIZE_PARAMS, startTime);
     client.send(INITIALIZED);
     return await body(client.request);
   } finally {
@@ -117,14 +125,11 @@ class StdioClient {
     });
   }
 
-  readonly request: McpRequest = (method, params) =>
+  readonly request = (method: string, params: object, timeout = EXTERNAL_KB_TIMEOUT_MS): Promise<unknown> =>
     new Promise((resolve, reject) => {
       if (this.#ended !== null) throw new Error(this.#ended);
       const id = ++this.#lastId;
-      const timer = setTimeout(
-        () => this.#take(id)?.reject(new Error(`MCP stdio 调用 ${method} 超时`)),
-        EXTERNAL_KB_TIMEOUT_MS,
-      );
+      const timer = setTimeout(() => this.#take(id)?.reject(new Error(`MCP stdio 调用 ${method} 超时`)), timeout);
       this.#pending.set(id, { resolve, reject, timer });
       this.send({ jsonrpc: '2.0', id, method, params }, (error) => this.#take(id)?.reject(error));
     });
