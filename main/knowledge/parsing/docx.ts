@@ -94,8 +94,11 @@ function parseDocxStylesMap(stylesXml: string): Styles {
   return styles;
 }
 
-/** Elements of a paragraph whose texts are not part of it: passages deleted or moved elsewhere, and codes of fields. */
-const HIDDEN = ['del', 'movefrom', 'instrtext'];
+/**
+ * Elements of a paragraph whose texts are not part of it: passages deleted or moved elsewhere, codes of fields, and the
+ * pinyin above characters, which would stand between them.
+ */
+const HIDDEN = ['del', 'movefrom', 'instrtext', 'rt'];
 /** Word writes a text box twice: the second time for programs that know only its older form. */
 const OLDER_FORM = 'mc:fallback';
 

@@ -215,7 +215,8 @@ describe('DOCX', () => {
     <w:p><w:pPr><w:pStyle w:val="a3"/></w:pPr><w:r><w:t>小</w:t><w:br/><w:t>节</w:t></w:r></w:p>
     <w:p><w:pPr><w:pStyle w:val="a3"/><w:outlineLvl w:val="0"/></w:pPr><w:r><w:t>大章</w:t></w:r></w:p>
     <w:p><w:pPr><w:tabs><w:tab/></w:tabs><w:outlineLvl w:val="9"/></w:pPr><w:r><w:t>甲</w:t><w:tab/><w:t>乙 &amp;lt;</w:t><w:br/>
-      <w:del><w:r><w:t>删</w:t></w:r></w:del><w:moveFrom><w:r><w:t>移</w:t></w:r></w:moveFrom><w:instrText>PAGE</w:instrText><w:t>丙</w:t></w:r></w:p>`;
+      <w:del><w:r><w:t>删</w:t></w:r></w:del><w:moveFrom><w:r><w:t>移</w:t></w:r></w:moveFrom><w:instrText>PAGE</w:instrText>
+      <w:ruby><w:rt><w:r><w:t>bǐng</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>丙</w:t></w:r></w:rubyBase></w:ruby></w:r></w:p>`;
   const styles = `<w:styles xmlns:w="${W}"><w:style w:styleId="a3"><w:name w:val="Heading 2"/></w:style></w:styles>`;
   const parts = (change: (xml: string) => string = (xml) => xml) =>
     zip({
