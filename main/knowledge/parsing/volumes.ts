@@ -1,3 +1,4 @@
+import { NUMERALS } from '#shared/name-order';
 import { normalizeLineEnds } from '#shared/text/line-ends';
 import type { SourceParagraph } from '../passages';
 
@@ -27,11 +28,9 @@ const DEFAULT_VOLUME_TITLE = '正文';
 const MAX_VOLUME_LINE = 60;
 const MAX_CHAPTER_LINE = 80;
 
-const NUMERALS = '[零一二三四五六七八九十百千万0-9]+';
-const VOLUME_LINE = new RegExp(`^第${NUMERALS}[卷部](?:$|[\\s：:—-])`);
-const CHAPTER_LINE = new RegExp(
-  `^(?:第${NUMERALS}[章节回]|序章|楔子|尾声|后记|番外[零一二三四五六七八九十0-9]*)(?:$|[\\s：:—-])`,
-);
+const NUMERAL = `[${NUMERALS}0-9]`;
+const VOLUME_LINE = new RegExp(`^第${NUMERAL}+[卷部](?:$|[\\s：:—-])`);
+const CHAPTER_LINE = new RegExp(`^(?:第${NUMERAL}+[章节回]|序章|楔子|尾声|后记|番外${NUMERAL}*)(?:$|[\\s：:—-])`);
 
 export function newVolume(number: number, title = DEFAULT_VOLUME_TITLE): ParsedVolume {
   return {
