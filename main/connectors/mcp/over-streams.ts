@@ -28,8 +28,10 @@ const SAFE_STDIO_ENV_KEYS = [
 const FETCHING_LAUNCHER = /^(npx|uvx)$/i;
 const FETCHING_TIMEOUT_MS = 180_000;
 const MAX_LINE_CHARS = 2 * EXTERNAL_KB_MAX_RESPONSE_BYTES;
-const MAX_STDERR_CHARS = 1024;
+const MAX_STDERR_CHARS = 4096;
 const SHOWN_STDERR_CHARS = 240;
+/** What follows the reason when a server ends with an error: the calls that led there, and news about npm. */
+const AFTER_REASON = /^(?: +at |npm notice).*\n?/gm;
 
 /** Connecting a server begins with this, so its first start is waited for. */
 export function listMcpStdioTools(connector: KbConnectorRecord, signal?: AbortSignal): Promise<KbConnectorTool[]> {
@@ -119,7 +121,7 @@ class StdioClient {
       ),
     );
     child.once('close', (code, signal) => {
-      const said = keepEnd(stderr.trim(), SHOWN_STDERR_CHARS);
+      const said = keepEnd(stderr.replace(AFTER_REASON, '').trim(), SHOWN_STDERR_CHARS);
       const reason = `MCP stdio 进程提前退出 (code=${code}, signal=${signal})${said && `: ${said}`}`;
       this.#fail(reason, 'MCP stdio 进程已退出');
     });
