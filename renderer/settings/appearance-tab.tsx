@@ -7,6 +7,7 @@ import { PathToken } from '../controls/path-token';
 import { api } from '../state/bridge';
 import { useSettingsStore } from '../state/settings-store';
 import { useWorkspaceStore } from '../state/workspace-store';
+import { GroupHead } from './group-head';
 
 /** The look of all windows, the folder of the writer's books, and what happens by itself. */
 export function AppearanceGeneralTab() {
@@ -18,12 +19,10 @@ export function AppearanceGeneralTab() {
       <Themes />
       <PrimaryVault />
       <section>
-        <header className="group-head">
-          <div>
-            <h3 className="section-title">通用保存与启动偏好</h3>
-            <p className="section-note">控制原稿自动保存行为与启动更新检查策略，与编辑器及关于页面实时同步。</p>
-          </div>
-        </header>
+        <GroupHead
+          title="通用保存与启动偏好"
+          note="控制原稿自动保存行为与启动更新检查策略，与编辑器及关于页面实时同步。"
+        />
         <SwitchToggle
           label="停笔自动保存原稿"
           description="默认开启，停笔片刻后自动将修改写入原稿；关闭后仅通过手动保存。"
@@ -44,12 +43,10 @@ export function AppearanceGeneralTab() {
 function Themes() {
   return (
     <section>
-      <header className="group-head">
-        <div>
-          <h3 className="section-title">软件主题色卡</h3>
-          <p className="section-note">即时切换全软件界面、稿纸配色与自定义标题栏色调，并与顶栏主题菜单实时同步。</p>
-        </div>
-      </header>
+      <GroupHead
+        title="软件主题色卡"
+        note="即时切换全软件界面、稿纸配色与自定义标题栏色调，并与顶栏主题菜单实时同步。"
+      />
       <ThemeChoices label="软件主题色卡" className="is-wide" />
     </section>
   );
@@ -86,12 +83,10 @@ function PrimaryVault() {
 
   return (
     <section>
-      <header className="group-head">
-        <div>
-          <h3 className="section-title">主书库目录管理</h3>
-          <p className="section-note">书架主页会聚合扫描主书库下全部作品文件夹，新建作品也默认存放在此目录内。</p>
-        </div>
-      </header>
+      <GroupHead
+        title="主书库目录管理"
+        note="书架主页会聚合扫描主书库下全部作品文件夹，新建作品也默认存放在此目录内。"
+      />
       <div className="option-row">
         <Books className="icon" />
         {path ? (

@@ -18,6 +18,7 @@ import {
 } from '../state/editor-prefs';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { ExpansionPromptRulesSection } from './expansion-rules';
+import { GroupHead } from './group-head';
 
 const GRID_LINE_OPTIONS: Record<EditorGridLines, { label: string }> = {
   none: { label: '无横线' },
@@ -86,12 +87,7 @@ function Paper() {
   const prefs = useEditorPrefsStore();
   return (
     <section>
-      <header className="group-head">
-        <div>
-          <h3 className="section-title">稿纸排版舒适度</h3>
-          <p className="section-note">调整中央稿纸的字号、行距、字距与行宽。</p>
-        </div>
-      </header>
+      <GroupHead title="稿纸排版舒适度" note="调整中央稿纸的字号、行距、字距与行宽。" />
       <Choices
         label="稿纸排版舒适度"
         options={EDITOR_COMFORT_PRESETS}
@@ -149,13 +145,10 @@ function FineTuning() {
   };
   return (
     <section>
-      <header className="group-head">
-        <div>
-          <h3 className="section-title">精细排版与稿纸外观</h3>
-          <p className="section-note">
-            控制稿纸网格横线、字号、行高、版心最大宽度及段落书写行为，与编辑器快捷浮层实时同步。
-          </p>
-        </div>
+      <GroupHead
+        title="精细排版与稿纸外观"
+        note="控制稿纸网格横线、字号、行高、版心最大宽度及段落书写行为，与编辑器快捷浮层实时同步。"
+      >
         <button
           type="button"
           className="button is-small"
@@ -164,7 +157,7 @@ function FineTuning() {
         >
           恢复预设数值
         </button>
-      </header>
+      </GroupHead>
       <div className="lines">
         <span>稿纸背景横线</span>
         <Choices

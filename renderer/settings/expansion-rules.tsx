@@ -7,6 +7,7 @@ import { SwitchToggle } from '../controls/fields/switches';
 import { useEditorPrefsStore } from '../state/editor-prefs';
 import { useSettingsStore } from '../state/settings-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+import { GroupHead } from './group-head';
 
 const SYNTAX_OPTIONS: { value: ExpansionSyntax; label: string }[] = [
   { value: 'double', label: '双括号（（…））（默认）' },
@@ -28,12 +29,7 @@ export function ExpansionPromptRulesSection() {
   return (
     <>
       <section>
-        <header className="group-head">
-          <div>
-            <h3 className="section-title">正文括号扩写与保存</h3>
-            <p className="section-note">选中（…）右键呼出「AI 扩写」，或输入（（…））按 Alt+E 触发。</p>
-          </div>
-        </header>
+        <GroupHead title="正文括号扩写与保存" note="选中（…）右键呼出「AI 扩写」，或输入（（…））按 Alt+E 触发。" />
         <div className="field">
           <span className="field-label">扩写默认模型</span>
           <ChannelTargetControls slot="expansion" />
@@ -143,12 +139,10 @@ function QuickActions() {
   const { updateSelectionQuickAction } = useEditorPrefsStore.getState();
   return (
     <section>
-      <header className="group-head">
-        <div>
-          <h3 className="section-title">Alt+L 选区投递 4 个快捷动作</h3>
-          <p className="section-note">选中片段按 Alt+L 投递到右侧助手后，可一键填入以下预设指令。</p>
-        </div>
-      </header>
+      <GroupHead
+        title="Alt+L 选区投递 4 个快捷动作"
+        note="选中片段按 Alt+L 投递到右侧助手后，可一键填入以下预设指令。"
+      />
       <div className="quick">
         {actions.map(({ id, label, prompt }, index) => [
           <input

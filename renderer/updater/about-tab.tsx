@@ -5,6 +5,7 @@ import type { AppSettingsPatch, UpdateChannelMode } from '#shared/records/settin
 import type { UpdaterState } from '#shared/records/updater';
 import { FlatSelect } from '../controls/fields/flat-select';
 import { type Outcome, OutcomeNote } from '../controls/notes';
+import { GroupHead } from '../settings/group-head';
 import { api } from '../state/bridge';
 import { useUpdaterStore } from '../state/updater-store';
 import { useWorkspaceStore } from '../state/workspace-store';
@@ -142,14 +143,10 @@ function UpdateSources({ channelMode }: { channelMode: UpdateChannelMode }) {
 
   return (
     <section>
-      <header className="group-head">
-        <div>
-          <h3 className="section-title">更新下载源策略</h3>
-          <p className="section-note">
-            默认采用「官网主源 → 内置国内加速镜像池 → GitHub 官方源」三级自动回退；所有应用内静默安装均强制锚定权威清单
-            SHA-512。
-          </p>
-        </div>
+      <GroupHead
+        title="更新下载源策略"
+        note="默认采用「官网主源 → 内置国内加速镜像池 → GitHub 官方源」三级自动回退；所有应用内静默安装均强制锚定权威清单 SHA-512。"
+      >
         <button
           type="button"
           className="button is-small is-quiet"
@@ -162,7 +159,7 @@ function UpdateSources({ channelMode }: { channelMode: UpdateChannelMode }) {
         >
           {isOpen ? '收起高级源配置' : '高级源配置'}
         </button>
-      </header>
+      </GroupHead>
       <div className="update-sources">
         <div className="field">
           <span className="field-label">下载通道模式</span>

@@ -8,6 +8,7 @@ import { AssistantMarkdown } from '../assistant/markdown';
 import { SwitchToggle } from '../controls/fields/switches';
 import { ErrorNote, SuccessNote } from '../controls/notes';
 import { ProgressBar } from '../controls/progress-bar';
+import { GroupHead } from '../settings/group-head';
 import { useSettingsStore } from '../state/settings-store';
 import { useUpdaterStore } from '../state/updater-store';
 import { useWorkspaceStore } from '../state/workspace-store';
@@ -27,14 +28,15 @@ export function UpdateProgressCard() {
 
   return (
     <section>
-      <header className="group-head">
-        <div>
-          <h3 className="section-title">软件版本与自动更新</h3>
-          <p className="section-note">
+      <GroupHead
+        title="软件版本与自动更新"
+        note={
+          <>
             每次发布新版本后，点击检查更新即可按所选加速策略拉取清单并在校验通过后完成升级。
             {checked && <span>（上次检查：{checked}）</span>}
-          </p>
-        </div>
+          </>
+        }
+      >
         <button
           type="button"
           className="button is-small"
@@ -49,7 +51,7 @@ export function UpdateProgressCard() {
           <ArrowSquareOut className="icon" />
           GitHub Releases
         </button>
-      </header>
+      </GroupHead>
       {status === 'not-available' && (
         <SuccessNote>
           当前已是最新版本（v{state?.currentVersion}）{activeSourceLabel && ` · 来源：${activeSourceLabel}`}。

@@ -9,6 +9,7 @@ import { IconButton } from '../../controls/icon-button';
 import { once } from '../../controls/once';
 import { useSettingsStore } from '../../state/settings-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
+import { GroupHead } from '../group-head';
 import { Unread } from '../unread';
 import { PROTOCOL_OPTIONS } from './connection-draft';
 import { ApiConnectionForm } from './connection-form';
@@ -32,11 +33,7 @@ export function ApiConnectionsTab() {
   return (
     <div className="settings-page">
       <section>
-        <header className="group-head">
-          <div>
-            <h3 className="section-title">已添加的 API 接口</h3>
-            <p className="section-note">添加常用模型服务接口后，即可在创作助手与正文扩写中直接选用。</p>
-          </div>
+        <GroupHead title="已添加的 API 接口" note="添加常用模型服务接口后，即可在创作助手与正文扩写中直接选用。">
           <button
             type="button"
             className={`button is-small ${formOf || connections.length === 0 ? '' : 'is-primary'}`}
@@ -46,7 +43,7 @@ export function ApiConnectionsTab() {
             <Plus className="icon" />
             添加 API 接口
           </button>
-        </header>
+        </GroupHead>
         <Unread list="apiConnections" name="已添加的 API 接口" />
         {connections.length > 0 ? (
           <ul className="entries">

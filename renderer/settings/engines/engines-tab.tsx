@@ -21,6 +21,7 @@ import { IconButton } from '../../controls/icon-button';
 import { once } from '../../controls/once';
 import { useSettingsStore } from '../../state/settings-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
+import { GroupHead } from '../group-head';
 import { Unread } from '../unread';
 import { CustomCliEditor } from './custom-cli-editor';
 
@@ -51,12 +52,7 @@ function DefaultModels() {
   const isWarning = tier === 'external-cli';
   return (
     <section>
-      <header className="group-head">
-        <div>
-          <h3 className="section-title">默认模型分配</h3>
-          <p className="section-note">为创作助手与正文扩写分别设置默认使用的接口、模型与思考强度。</p>
-        </div>
-      </header>
+      <GroupHead title="默认模型分配" note="为创作助手与正文扩写分别设置默认使用的接口、模型与思考强度。" />
       <div className="lines">
         <span className="is-low">创作助手</span>
         <ChannelTargetControls slot="assistant" />
@@ -87,11 +83,7 @@ function AgentTools() {
   }
   return (
     <section>
-      <header className="group-head">
-        <div>
-          <h3 className="section-title">本机 AI 工具</h3>
-          <p className="section-note">自动识别本机已登录的常用工具，也可添加其他自定义工具。</p>
-        </div>
+      <GroupHead title="本机 AI 工具" note="自动识别本机已登录的常用工具，也可添加其他自定义工具。">
         <button
           type="button"
           className="button is-small"
@@ -111,7 +103,7 @@ function AgentTools() {
           <Plus className="icon" />
           添加工具
         </button>
-      </header>
+      </GroupHead>
       {edited && (
         <CustomCliEditor
           key={edited === NEW ? NEW : edited.id}

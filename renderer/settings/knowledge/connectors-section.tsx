@@ -3,6 +3,7 @@ import { Database } from '#icon/Database';
 import type { KbConnectorInput, KbRootType } from '#shared/records/connectors';
 import { DropZoneBox } from '../../controls/drop-zone';
 import { api } from '../../state/bridge';
+import { GroupHead } from '../group-head';
 import { ExternalServiceConnectorForm, LocalDataConnectorForm } from './add-forms';
 import { KbConnectorCard } from './connector-card';
 import { localInput, NO_LOCAL_DATA, NO_SERVICE, nextService, serviceInput } from './connector-drafts';
@@ -86,17 +87,13 @@ export function KbConnectorSection({ book }: { book: Book | null }) {
 
   return (
     <section>
-      <header className="group-head">
-        <div>
-          <h3 className="section-title">外部知识库直连</h3>
-          <p className="section-note">
-            只读接入本地目录、.sqlite / .db 数据库或外部 MCP / HTTP
-            服务。新接入默认进入全局资源池，在每本书的助手栏或参考书架中可随时单独勾选挂载。
-          </p>
-        </div>
+      <GroupHead
+        title="外部知识库直连"
+        note="只读接入本地目录、.sqlite / .db 数据库或外部 MCP / HTTP 服务。新接入默认进入全局资源池，在每本书的助手栏或参考书架中可随时单独勾选挂载。"
+      >
         {toggle('local-data', '挂载目录 / SQLite')}
         {toggle('external-svc', '连接外部 MCP / HTTP')}
-      </header>
+      </GroupHead>
       <Messages of={pool} />
       {formTab === 'local-data' && (
         <LocalDataConnectorForm

@@ -12,6 +12,7 @@ import { PathToken } from '../../controls/path-token';
 import { ProgressBar } from '../../controls/progress-bar';
 import { syncTrouble } from '../../knowledge/sync-trouble';
 import { api } from '../../state/bridge';
+import { GroupHead } from '../group-head';
 import { type Overview, useOverview } from './overview';
 import { type Book, Facts, ListHead, localTime, Messages, Scope } from './source-parts';
 
@@ -69,13 +70,10 @@ export function MountsSection({ book }: { book: Book | null }) {
 
   return (
     <section className="is-ruled" aria-label="参考书架">
-      <header className="group-head">
-        <div>
-          <h3 className="section-title">参考书架</h3>
-          <p className="section-note">
-            挂载本地参考书、写作技巧或设定资料文件夹，仅建立只读本地速查索引，绝不改动原文件。在每本书的助手栏或参考书架中可随时单独勾选挂载。
-          </p>
-        </div>
+      <GroupHead
+        title="参考书架"
+        note="挂载本地参考书、写作技巧或设定资料文件夹，仅建立只读本地速查索引，绝不改动原文件。在每本书的助手栏或参考书架中可随时单独勾选挂载。"
+      >
         <button
           type="button"
           className="button is-small"
@@ -90,7 +88,7 @@ export function MountsSection({ book }: { book: Book | null }) {
           <FolderPlus className="icon" />
           挂载本地文件夹
         </button>
-      </header>
+      </GroupHead>
       <p className="section-note">
         短篇技巧与卡片自动整篇可读，长篇参考书自动分段检索。
         {overview &&

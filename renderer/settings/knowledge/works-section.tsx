@@ -9,6 +9,7 @@ import { IconButton } from '../../controls/icon-button';
 import { once } from '../../controls/once';
 import { PathToken } from '../../controls/path-token';
 import { api } from '../../state/bridge';
+import { GroupHead } from '../group-head';
 import { useOverview } from './overview';
 import { Facts, ListHead, localTime, Messages } from './source-parts';
 
@@ -65,17 +66,14 @@ export function WorksSection() {
 
   return (
     <section className="is-ruled" aria-label="参考书">
-      <header className="group-head">
-        <div>
-          <h3 className="section-title">参考书</h3>
-          <p className="section-note">
-            导入整部作品供拆书参考：助手按段落检索，也可在对话中用 /search 查找。绝不改动原文件。
-          </p>
-        </div>
+      <GroupHead
+        title="参考书"
+        note="导入整部作品供拆书参考：助手按段落检索，也可在对话中用 /search 查找。绝不改动原文件。"
+      >
         <button type="button" className="button is-small" onClick={() => void handleAttach()}>
           挂载外部参考库
         </button>
-      </header>
+      </GroupHead>
       <Messages of={shelf} />
       <ListHead title="已导入参考书" count={imported.length} of={shelf} />
       <DropZoneBox

@@ -7,6 +7,7 @@ import type { ModeSpec, SaveModePayload } from '#shared/records/assistant';
 import { AssistantModeIconGlyph } from '../../assistant/mode-icons';
 import { type Outcome, OutcomeNote } from '../../controls/notes';
 import { useSettingsStore } from '../../state/settings-store';
+import { GroupHead } from '../group-head';
 import { Unread } from '../unread';
 import { ModeEditor } from './mode-editor';
 
@@ -46,11 +47,7 @@ export function ModesConfigSection() {
 
   return (
     <section>
-      <header className="group-head">
-        <div>
-          <h3 className="section-title">创作模式预设</h3>
-          <p className="section-note">为不同创作阶段配置专属角色指引与绑定技能包，切换模式即刻生效。</p>
-        </div>
+      <GroupHead title="创作模式预设" note="为不同创作阶段配置专属角色指引与绑定技能包，切换模式即刻生效。">
         <button
           type="button"
           className={`button is-small ${edited ? '' : 'is-primary'}`}
@@ -60,7 +57,7 @@ export function ModesConfigSection() {
           <Plus className="icon" />
           新建自定义模式
         </button>
-      </header>
+      </GroupHead>
       <OutcomeNote of={feedback} />
       {edited === NEW && <ModeEditor title="新建自定义创作模式" onSave={save} onCancel={() => setEdited(null)} />}
       <Unread list="assistantModes" name="创作模式" />

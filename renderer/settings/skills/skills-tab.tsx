@@ -18,6 +18,7 @@ import { useAssistantStore } from '../../state/assistant-store';
 import { api } from '../../state/bridge';
 import { useSettingsStore } from '../../state/settings-store';
 import { BookChoice } from '../book-choice';
+import { GroupHead } from '../group-head';
 import { Unread } from '../unread';
 import { ModesConfigSection } from './modes-section';
 
@@ -89,12 +90,7 @@ function Skills() {
 
   return (
     <section>
-      <header className="group-head">
-        <div>
-          <h3 className="section-title">创作技能包</h3>
-          <p className="section-note">管理官方方法论预设与自定义技能包，支持直接拖入文件夹或 .zip 压缩包。</p>
-        </div>
-      </header>
+      <GroupHead title="创作技能包" note="管理官方方法论预设与自定义技能包，支持直接拖入文件夹或 .zip 压缩包。" />
       <div className="option-row group-tools">
         <button
           type="button"
