@@ -140,8 +140,6 @@ export function SidebarKnowledgePanel() {
         </button>
         <BookKbMountPopover
           open={isPicking}
-          mode="popover"
-          placement="down"
           align="right"
           bookKey={bookKey}
           bookTitle={book?.title ?? null}

@@ -79,7 +79,6 @@ export function BookshelfHomeView() {
         }}
       />
       <BookKbMountPopover
-        mode="modal"
         open={knowledgeOf !== null}
         bookKey={knowledgeOf?.bookRoot ?? null}
         bookTitle={knowledgeOf?.title}
