@@ -1,5 +1,5 @@
 import './search-panel.css';
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { CaretDown } from '#icon/CaretDown';
 import { CaretRight } from '#icon/CaretRight';
 import { FileText } from '#icon/FileText';
@@ -9,7 +9,6 @@ import type { SearchCategory, WorkspaceSearchMatch } from '#shared/records/works
 import { withoutColorTags } from '#shared/text/color-marks';
 import { keepEnd } from '#shared/text/cut';
 import { moveThrough } from '../controls/arrow-keys';
-import { SearchField } from '../controls/fields/search-field';
 import { MinimalCheck } from '../controls/fields/switches';
 import { useWorkspaceStore } from '../state/workspace-store';
 
@@ -24,7 +23,7 @@ const CATEGORY_LABELS: Record<SearchCategory, string> = {
 const DEBOUNCE_MS = 180;
 
 /** Where the search text stands in the documents of the workspace. */
-export function SidebarSearchPanel({ hideHeaderInput = false }: { hideHeaderInput?: boolean }) {
+export function SidebarSearchPanel() {
   const snapshot = useWorkspaceStore((state) => state.snapshot);
   const activeBookId = useWorkspaceStore((state) => state.activeBookId);
   const query = useWorkspaceStore((state) => state.searchQuery);
@@ -48,7 +47,6 @@ export function SidebarSearchPanel({ hideHeaderInput = false }: { hideHeaderInpu
   if (!snapshot) return <p className="state">打开工作区后可全文检索全书笔记</p>;
   return (
     <div className="results">
-      {!hideHeaderInput && <SearchInput query={query} />}
       <div className="results-bar">
         <span role="status">{hasQuery ? <Status isSearching={isSearching} /> : '输入关键词开始检索'}</span>
         {snapshot.mode === 'vault' && (
@@ -61,29 +59,6 @@ export function SidebarSearchPanel({ hideHeaderInput = false }: { hideHeaderInpu
       </div>
       <Results isComplete={hasQuery && !isSearching} />
     </div>
-  );
-}
-
-function SearchInput({ query }: { query: string }) {
-  const input = useRef<HTMLInputElement>(null);
-  const isAsked = useWorkspaceStore((state) => state.sidebarTab === 'search');
-  const { setSearchQuery, runSearch } = useWorkspaceStore.getState();
-  useEffect(() => {
-    if (!isAsked) return;
-    const timer = setTimeout(() => input.current?.select(), 30);
-    return () => clearTimeout(timer);
-  }, [isAsked]);
-  return (
-    <SearchField
-      ref={input}
-      value={query}
-      placeholder="搜索正文、大纲、人物与设定…"
-      clearLabel="清空搜索"
-      onChange={setSearchQuery}
-      onKeyDown={(event) => {
-        if (event.key === 'Enter' && !event.nativeEvent.isComposing) void runSearch(query);
-      }}
-    />
   );
 }
 
