@@ -37,11 +37,7 @@ export {
 export { registerAppSettingsSyncListener } from './editor-prefs/app-sync';
 export { normalizeBookCacheKey } from './editor-prefs/book-context';
 export * from './editor-prefs/presets';
-export {
-  DEFAULT_SELECTION_QUICK_ACTIONS,
-  type EditorGridLines,
-  type PersistedGlobalPrefs,
-} from './editor-prefs/record';
+export { DEFAULT_SELECTION_QUICK_ACTIONS, type EditorGridLines } from './editor-prefs/record';
 
 type Setter<Field extends keyof PersistedGlobalPrefs> = (value: PersistedGlobalPrefs[Field]) => void;
 

@@ -15,9 +15,9 @@ export { getWorkspaceEpoch } from './workspace/belonging';
 export { onBookChanged, tellBookChanged } from './workspace/buffers';
 export {
   activeBook,
+  bookChapters,
   bookDocuments,
   bookTree,
-  findFirstChapterRelPath,
   flattenWorkspaceFiles,
   resolveBookIdForRelPath,
 } from './workspace/tree';

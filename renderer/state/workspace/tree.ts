@@ -34,11 +34,14 @@ export function bookTree({ mode, tree }: WorkspaceSnapshot, bookId: string): rea
 export const bookDocuments = (snapshot: WorkspaceSnapshot, bookId: string): WorkspaceTreeFile[] =>
   flattenWorkspaceFiles(bookTree(snapshot, bookId)).filter(({ extension }) => extension === '.md');
 
+export function bookChapters(snapshot: WorkspaceSnapshot, bookId: string): WorkspaceTreeFile[] {
+  const manuscript = toWorkspaceRelPath({ id: bookId }, snapshot.mode, MANUSCRIPT_DIR_NAME);
+  return bookDocuments(snapshot, bookId).filter(({ relPath }) => isSameOrBelow(relPath, manuscript));
+}
+
 /** What to show first of a book: a chapter, else any of its notes. */
 export function findFirstChapterRelPath(snapshot: WorkspaceSnapshot | null, bookId: string): string | null {
   if (!snapshot) return null;
-  const notes = bookDocuments(snapshot, bookId);
-  const manuscript = toWorkspaceRelPath({ id: bookId }, snapshot.mode, MANUSCRIPT_DIR_NAME);
-  const chapter = notes.find(({ relPath }) => isSameOrBelow(relPath, manuscript));
-  return (chapter ?? notes[0])?.relPath ?? null;
+  const first = bookChapters(snapshot, bookId)[0] ?? bookDocuments(snapshot, bookId)[0];
+  return first?.relPath ?? null;
 }
