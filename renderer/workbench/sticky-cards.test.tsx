@@ -34,7 +34,6 @@ beforeEach(async () => {
   bridge = new HeldBridge();
   store().clearCards();
   store().initCardsSubscription();
-  useWorkspaceStore.setState({ viewMode: 'workbench' });
   void store().loadCards('a', '/a');
   await bridge.answer('cards:list', boxOf(card()));
   store().pinFloatingCard('1');
@@ -101,10 +100,10 @@ test('a refused save keeps the text, says so and is tried again', async () => {
   await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
   expect(text()).toBe('磁盘满时写的');
 
-  const show = (viewMode: 'workbench' | 'home') => act(() => useWorkspaceStore.setState({ viewMode }));
-  show('home');
+  // The shelf has no notes on it.
+  act(() => root.render(null));
   await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
-  show('workbench');
+  act(() => root.render(<FloatingStickyCards />));
   expect(text()).toBe('磁盘满时写的');
   await act(async () => field('取消置顶悬浮').click());
   await answer(card({ content: '磁盘满时写的', updatedAt: '更新' }));
