@@ -71,7 +71,7 @@ function PrimaryVault() {
       if (!answer.ok) return useSettingsStore.setState({ errorMessage: answer.error });
       const { canceled, catalog } = answer.data;
       if (canceled) return;
-      useWorkspaceStore.setState({ bookshelfCatalog: catalog, bookshelfLoading: false });
+      useWorkspaceStore.getState().applyBookshelfCatalog(catalog);
       const settings = await api.settings.getApp();
       if (settings.ok) useWorkspaceStore.setState({ settings: settings.data });
       const name = catalog.primaryVaultName;
