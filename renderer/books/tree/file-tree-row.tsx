@@ -38,6 +38,7 @@ import { IconButton } from '../../controls/icon-button';
 import { placeByButton } from '../../controls/menus/geometry';
 import { PopupMenu } from '../../controls/menus/popup-menu';
 import type { DocCategoryId } from '../../state/doc-naming';
+import { toBookRelPath } from '../../state/workspace-path';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { FILE_DND_MIME, type FileDragPayload } from './file-drag';
 import { inferFolderDocCategory, isMarkdown, TOP_FOLDER_KINDS } from './tree-kinds';
@@ -264,7 +265,7 @@ const placeAddMenu = placeByButton({ width: 148, height: 76 });
 function BoardDragHandle({ node, mode }: { node: WorkspaceTreeNode; mode: WorkspaceMode }) {
   const start = (event: DragEvent) => {
     event.stopPropagation();
-    const bookRelPath = mode === 'vault' && node.bookId ? node.relPath.slice(node.bookId.length + 1) : node.relPath;
+    const bookRelPath = toBookRelPath(node.bookId ? { id: node.bookId } : null, mode, node.relPath);
     const payload: FileDragPayload = { relPath: node.relPath, bookRelPath, name: node.name };
     event.dataTransfer.setData(FILE_DND_MIME, JSON.stringify(payload));
     event.dataTransfer.setData('text/plain', node.name);
