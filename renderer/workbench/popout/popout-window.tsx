@@ -9,7 +9,7 @@ import { documentTitle, isCanvas, stripDocExtension } from '#shared/document-fil
 import { formatCount } from '../../controls/count';
 import { NovelEditorPane } from '../../editor/editor-pane';
 import { saveHeldBackEdits } from '../../state/held-back-edits';
-import { type UnsavedModal, useWorkspaceStore } from '../../state/workspace-store';
+import { useWorkspaceStore } from '../../state/workspace-store';
 import { UnsavedChangesDialog } from '../dialogs/unsaved-changes-dialog';
 import { ErrorBanner } from '../error-banner';
 import { QuitLock } from '../quit-lock';
@@ -101,18 +101,18 @@ function CanvasNotice() {
 function CloseDialog({ popout }: { popout: PopoutDocument }) {
   const modal = useWorkspaceStore((state) => state.unsavedModal);
   if (modal?.action.kind !== 'close-window') return null;
-  const { action } = modal;
+  const request = modal.action;
   const { setUnsavedModal, confirmClose } = useWorkspaceStore.getState();
   const { handleSave, discardEdits } = popout.getState();
 
-  async function close(): Promise<void> {
+  const answer = (allow: boolean) => {
+    setUnsavedModal(null);
+    void confirmClose(request, allow);
+  };
+  const close = async () => {
     await saveHeldBackEdits();
     answer(true);
-  }
-  function answer(allow: boolean): void {
-    setUnsavedModal(null);
-    void confirmClose(action as Extract<UnsavedModal['action'], { kind: 'close-window' }>, allow);
-  }
+  };
   return (
     <UnsavedChangesDialog
       {...modal}
