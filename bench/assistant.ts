@@ -62,8 +62,7 @@ const bench: Bench = async (folder) => {
     },
     () => folder,
   );
-  const stub = { name: '模型', protocol: 'openai', baseUrl: model.baseUrl, apiKey: 'key', defaultModel: 'm' } as const;
-  await connections.saveConnection({ ...stub, applyTo: 'assistant' });
+  await connections.saveConnection({ ...model.connection, applyTo: 'assistant' });
   const ask = async (operation: string, payload: object = {}) => {
     const answer = await ground.host.request(ground.main, `assistant:${operation}`, { bookId: '书', ...payload });
     const { ok, data, error } = answer as { ok: boolean; data: BookRuntimeState; error?: string };

@@ -21,7 +21,7 @@ const bench: Bench = async () => {
     const page = await program.openBook('退潮以后', [['正文/第1章.md', '台风走后。\n']]);
     await page.locator('.cm-content').waitFor();
     model.fallback = () => ({ text: ANSWER });
-    await talk(page, model.baseUrl);
+    await talk(page, model);
 
     const work = await meterWork(page, 'TaskDuration');
     const opened: number[] = [];
@@ -67,11 +67,10 @@ const bench: Bench = async () => {
 
 export default bench;
 
-async function talk(page: Page, baseUrl: string): Promise<void> {
+async function talk(page: Page, { connection }: StubModelServer): Promise<void> {
   await page.evaluate(
-    async ({ baseUrl, count }) => {
+    async ({ connection, count }) => {
       const { settings, assistant, workspace } = novelApi!;
-      const connection = { name: '模型', protocol: 'openai', baseUrl, apiKey: 'key', defaultModel: 'm' } as const;
       await settings.saveApiConnection({ ...connection, applyTo: 'assistant' });
       const answer = await workspace.refresh();
       const book = answer.ok ? answer.data?.books[0] : undefined;
@@ -79,7 +78,7 @@ async function talk(page: Page, baseUrl: string): Promise<void> {
         await assistant.send({ bookId: book?.id, bookRoot: book?.bookRoot, text: `第${n}个问题` });
       }
     },
-    { baseUrl, count: QUESTIONS },
+    { connection, count: QUESTIONS },
   );
 }
 

@@ -51,16 +51,8 @@ async function besideGrowingText(page: Page, scripts: () => Promise<number>, flo
   const server = await StubModelServer.start({ text: Array(5000).fill('雨'), delay: 33 });
   try {
     await page.evaluate(
-      (baseUrl) =>
-        novelApi!.settings.saveApiConnection({
-          name: '模型',
-          protocol: 'openai',
-          baseUrl,
-          apiKey: 'key',
-          defaultModel: 'stub-large',
-          applyTo: 'expansion',
-        }),
-      server.baseUrl,
+      (connection) => novelApi!.settings.saveApiConnection({ ...connection, applyTo: 'expansion' }),
+      server.connection,
     );
     const typist = new Typist(page, 0, scripts);
     await typist.type();

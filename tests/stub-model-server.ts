@@ -73,6 +73,11 @@ export class StubModelServer {
     return `${this.origin}/v1`;
   }
 
+  /** What a writer gives to connect to it. */
+  get connection() {
+    return { name: '模型', protocol: 'openai', baseUrl: this.baseUrl, apiKey: 'k', defaultModel: 'm' } as const;
+  }
+
   get origin(): string {
     return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
   }

@@ -25,29 +25,22 @@ test('the model gets the book, the skills of the mode and the writer’s knowled
     { text: '先埋伏笔。' },
   );
 
-  const endpoint = {
-    name: '我的',
-    protocol: 'openai',
-    baseUrl: model.baseUrl,
-    apiKey: 'k',
-    defaultModel: 'm',
-  } as const;
   const root = program.vault;
   const state = await (await program.mainPage()).evaluate(
-    async ({ endpoint, folder, root }) => {
+    async ({ connection, folder, root }) => {
       const { assistant, kb, settings, workspace } = novelApi!;
       const data = async <T>(answer: Promise<{ ok: true; data: T } | { ok: false; error: string }>) => {
         const result = await answer;
         if (!result.ok) throw new Error(result.error);
         return result.data;
       };
-      await data(settings.saveApiConnection({ ...endpoint, applyTo: 'assistant' }));
+      await data(settings.saveApiConnection({ ...connection, applyTo: 'assistant' }));
       await data(workspace.open(root));
       const { bookRoot } = await data(assistant.getState({ bookId: '长夜' }));
       await data(kb.pickAndAddMount({ rootPath: folder, bookKey: bookRoot, enableForBook: true }));
       return data(assistant.send({ bookId: '长夜', text: '伏笔怎么埋', modeId: 'topic' }));
     },
-    { endpoint, folder, root },
+    { connection: model.connection, folder, root },
   );
   expect(state).toMatchObject({ lastError: null, activeKbCount: 1, activeModeId: 'topic', activeModel: 'm' });
   const answer = state.activeThread.messages.at(-1)!;

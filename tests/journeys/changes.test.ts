@@ -37,10 +37,9 @@ beforeAll(async () => {
   });
   page = await program.mainPage();
   await page.setViewportSize({ width: 1400, height: 880 });
-  await page.evaluate(async (baseUrl) => {
-    const connection = { name: '常用接口', protocol: 'openai', baseUrl, apiKey: 'k', defaultModel: 'm' } as const;
+  await page.evaluate(async (connection) => {
     await novelApi!.settings.saveApiConnection({ ...connection, applyTo: 'both' });
-  }, model.baseUrl);
+  }, model.connection);
   await page.getByText('退潮以后').first().click();
   await page.locator('.cm-content').waitFor();
 });

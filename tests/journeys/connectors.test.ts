@@ -25,19 +25,12 @@ beforeEach(async () => {
   program = Program.start({ home, vault: { '长夜/正文/第1章.md': '夜深了。' } });
   page = await program.mainPage();
   book = join(program.vault, '长夜');
-  const endpoint = {
-    name: '我的',
-    protocol: 'openai',
-    baseUrl: model.baseUrl,
-    apiKey: 'k',
-    defaultModel: 'm',
-  } as const;
   await page.evaluate(
-    async ([endpoint, vault]) => {
-      await novelApi!.settings.saveApiConnection({ ...endpoint, applyTo: 'assistant' });
+    async ([connection, vault]) => {
+      await novelApi!.settings.saveApiConnection({ ...connection, applyTo: 'assistant' });
       await novelApi!.workspace.open(vault);
     },
-    [endpoint, program.vault] as const,
+    [model.connection, program.vault] as const,
   );
 });
 afterEach(async () => {

@@ -35,18 +35,11 @@ beforeAll(async () => {
   program = Program.start({ vault: { [CHAPTER]: TEXT, '退潮以后/人物/温伯.md': '守灯塔的老人。\n' } });
   page = await program.mainPage();
   await page.setViewportSize({ width: 1400, height: 880 });
-  await page.evaluate(async (baseUrl) => {
-    const { settings } = novelApi!;
-    const connection = {
-      name: '常用接口',
-      protocol: 'openai',
-      baseUrl,
-      apiKey: 'k',
-      defaultModel: 'stub-large',
-    } as const;
+  await page.evaluate(async (connection) => {
     const enabledModels = ['stub-large', 'stub-small', 'stub-with-a-name-that-is-longer-than-the-panel'];
-    await settings.saveApiConnection({ ...connection, enabledModels, applyTo: 'both' });
-  }, model.baseUrl);
+    const models = { defaultModel: 'stub-large', enabledModels };
+    await novelApi!.settings.saveApiConnection({ ...connection, ...models, applyTo: 'both' });
+  }, model.connection);
   await page.getByText('退潮以后').first().click();
   await page.locator('.cm-content').waitFor();
 });

@@ -16,13 +16,7 @@ afterEach(async () => {
 test('a connected model writes into a chapter, also after a restart, and its key is nowhere in clear', async () => {
   server = await StubModelServer.start();
   program = Program.start({ vault: { '长夜/正文/第1章.md': '夜深了。((写雨))' } });
-  const endpoint = {
-    name: '我的',
-    protocol: 'openai',
-    baseUrl: server.baseUrl,
-    apiKey: KEY,
-    defaultModel: 'm',
-  } as const;
+  const endpoint = { ...server.connection, apiKey: KEY };
   const connect = await (await program.mainPage()).evaluate(async (endpoint) => {
     const { settings } = novelApi!;
     const tested = await settings.testApiConnection({ ...endpoint, model: 'm' });

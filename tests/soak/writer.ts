@@ -26,13 +26,11 @@ export class Writer {
   async settleIn(): Promise<void> {
     this.page.setDefaultTimeout(15_000);
     await this.page.setViewportSize({ width: 1400, height: 880 });
-    const connection = { name: '模型', protocol: 'openai', apiKey: 'k', defaultModel: 'stub-large' } as const;
     answered(
-      await this.page.evaluate((connection) => novelApi!.settings.saveApiConnection(connection), {
-        ...connection,
-        baseUrl: this.model.baseUrl,
-        applyTo: 'both' as const,
-      }),
+      await this.page.evaluate(
+        (connection) => novelApi!.settings.saveApiConnection({ ...connection, applyTo: 'both' }),
+        this.model.connection,
+      ),
     );
     await this.openBook(BOOKS[0]!);
   }

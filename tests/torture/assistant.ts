@@ -179,19 +179,12 @@ function readDrafts(program: Program, fault: (what: string) => void): Drafts {
 
 async function allowEverything(program: Program, model: StubModelServer): Promise<void> {
   await Writer.open(program, BOOK);
-  const endpoint = {
-    name: '模型',
-    protocol: 'openai',
-    baseUrl: model.baseUrl,
-    apiKey: 'k',
-    defaultModel: 'm',
-  } as const;
   const answers = await (await program.mainPage()).evaluate(
-    async ([bookId, endpoint]) => [
-      await novelApi!.settings.saveApiConnection({ ...endpoint, applyTo: 'assistant' }),
+    async ([bookId, connection]) => [
+      await novelApi!.settings.saveApiConnection({ ...connection, applyTo: 'assistant' }),
       await novelApi!.assistant.setManuscriptPermission({ bookId, enabled: true, permissionScope: 'book' }),
     ],
-    [OPEN_BOOK, endpoint] as const,
+    [OPEN_BOOK, model.connection] as const,
   );
   for (const answer of answers) if (!answer.ok) throw new Error(answer.error);
 }

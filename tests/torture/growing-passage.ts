@@ -30,16 +30,8 @@ export class GrowingPassage implements Sideshow {
     model.fallback = () => ({ text: PASSAGE, delay: 40, hold: new Promise(() => {}) });
     const show = new GrowingPassage(model, book, chapter, program.read(`${book}/正文/${chapter}.md`));
     const answer = await (await program.mainPage()).evaluate(
-      (baseUrl) =>
-        novelApi!.settings.saveApiConnection({
-          name: '扩写',
-          protocol: 'openai',
-          baseUrl,
-          apiKey: 'k',
-          defaultModel: 'm',
-          applyTo: 'expansion',
-        }),
-      model.baseUrl,
+      (connection) => novelApi!.settings.saveApiConnection({ ...connection, applyTo: 'expansion' }),
+      model.connection,
     );
     if (!answer.ok) throw new Error(answer.error);
     return show;
