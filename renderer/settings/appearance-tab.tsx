@@ -3,11 +3,11 @@ import { useEffect, useState } from 'react';
 import { Books } from '#icon/Books';
 import { SwitchToggle } from '../controls/fields/switches';
 import { ThemeChoices } from '../controls/fields/theme-choices';
+import { GroupHead } from '../controls/group-head';
 import { PathToken } from '../controls/path-token';
 import { api } from '../state/bridge';
 import { useSettingsStore } from '../state/settings-store';
 import { useWorkspaceStore } from '../state/workspace-store';
-import { GroupHead } from './group-head';
 
 /** The look of all windows, the folder of the writer's books, and what happens by itself. */
 export function AppearanceGeneralTab() {

@@ -5,6 +5,7 @@ import { Plus } from '#icon/Plus';
 import { Choice, ChoiceGroup } from '../controls/fields/choices';
 import { Slider } from '../controls/fields/slider';
 import { SwitchToggle } from '../controls/fields/switches';
+import { GroupHead } from '../controls/group-head';
 import { IconButton } from '../controls/icon-button';
 import {
   EDITOR_COMFORT_PRESETS,
@@ -18,7 +19,6 @@ import {
 } from '../state/editor-prefs';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { ExpansionPromptRulesSection } from './expansion-rules';
-import { GroupHead } from './group-head';
 
 const GRID_LINE_OPTIONS: Record<EditorGridLines, { label: string }> = {
   none: { label: '无横线' },

@@ -4,10 +4,10 @@ import { MAX_STYLE_PROMPT_CHARS } from '#shared/records/settings';
 import { ChannelTargetControls } from '../channels/channel-target-controls';
 import { FlatSelect } from '../controls/fields/flat-select';
 import { SwitchToggle } from '../controls/fields/switches';
+import { GroupHead } from '../controls/group-head';
 import { useEditorPrefsStore } from '../state/editor-prefs';
 import { useSettingsStore } from '../state/settings-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
-import { GroupHead } from './group-head';
 
 const SYNTAX_OPTIONS: { value: ExpansionSyntax; label: string }[] = [
   { value: 'double', label: '双括号（（…））（默认）' },

@@ -4,12 +4,12 @@ import { APP_NAME, APP_VERSION_FALLBACK } from '#shared/app';
 import type { AppSettingsPatch, UpdateChannelMode } from '#shared/records/settings';
 import type { UpdaterState } from '#shared/records/updater';
 import { FlatSelect } from '../controls/fields/flat-select';
+import { GroupHead } from '../controls/group-head';
+import { LindormelLogo } from '../controls/logo';
 import { type Outcome, OutcomeNote } from '../controls/notes';
-import { GroupHead } from '../settings/group-head';
 import { api } from '../state/bridge';
 import { useUpdaterStore } from '../state/updater-store';
 import { useWorkspaceStore } from '../state/workspace-store';
-import { LindormelLogo } from '../workbench/top-bar/logo';
 import { UpdateProgressCard } from './update-progress-card';
 
 const CHANNEL_MODE_OPTIONS: { value: UpdateChannelMode; label: string; description: string }[] = [

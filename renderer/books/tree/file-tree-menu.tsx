@@ -10,7 +10,7 @@ import { Trash } from '#icon/Trash';
 import type { WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
 import { type MenuEntry, PopupMenu } from '../../controls/menus/popup-menu';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
-import { askForBook } from '../../workbench/dialogs/ask-for-book';
+import { askForBook } from '../ask-for-book';
 import { createCardFromFileNode, normalizeChapters } from './tree-actions';
 import { inferCategoryFromFolder, isEntityDocNode, isManuscriptFolderNode, isMarkdown } from './tree-kinds';
 import { getTargetBookForNode } from './tree-model';

@@ -18,7 +18,7 @@ import { flushSync } from 'react-dom';
 import { BookOpen } from '#icon/BookOpen';
 import type { WorkspaceMode, WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
 import { useWorkspaceStore } from '../../state/workspace-store';
-import { askForBook } from '../../workbench/dialogs/ask-for-book';
+import { askForBook } from '../ask-for-book';
 import { FileTreeContextMenu } from './file-tree-menu';
 import { type FileTreeActions, FileTreeActionsContext, FileTreeRow, isBookRoot, isTopCategory } from './file-tree-row';
 import { askForFolder, askToDelete, followOpenedBook, openDocument, quickCreateDoc, stepEntry } from './tree-actions';

@@ -17,11 +17,11 @@ import {
 import { getChannelSafetyBadge } from '../../channels/channel-safety';
 import { ChannelTargetControls } from '../../channels/channel-target-controls';
 import { SwitchToggle } from '../../controls/fields/switches';
+import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
 import { once } from '../../controls/once';
 import { useSettingsStore } from '../../state/settings-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
-import { GroupHead } from '../group-head';
 import { Unread } from '../unread';
 import { CustomCliEditor } from './custom-cli-editor';
 

@@ -6,13 +6,13 @@ import { Trash } from '#icon/Trash';
 import { TrayArrowDown } from '#icon/TrayArrowDown';
 import type { KbMountStatus, KbOverview, KbSyncProgress } from '#shared/records/knowledge';
 import { DropZoneBox } from '../../controls/drop-zone';
+import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
 import { once } from '../../controls/once';
 import { PathToken } from '../../controls/path-token';
 import { ProgressBar } from '../../controls/progress-bar';
 import { syncTrouble } from '../../knowledge/sync-trouble';
 import { api } from '../../state/bridge';
-import { GroupHead } from '../group-head';
 import { type Overview, useOverview } from './overview';
 import { type Book, Facts, ListHead, localTime, Messages, Scope } from './source-parts';
 

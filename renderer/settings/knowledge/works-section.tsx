@@ -5,11 +5,11 @@ import { TrayArrowDown } from '#icon/TrayArrowDown';
 import { X } from '#icon/X';
 import type { ReferenceWork } from '#shared/records/reference';
 import { DropZoneBox } from '../../controls/drop-zone';
+import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
 import { once } from '../../controls/once';
 import { PathToken } from '../../controls/path-token';
 import { api } from '../../state/bridge';
-import { GroupHead } from '../group-head';
 import { useOverview } from './overview';
 import { Facts, ListHead, localTime, Messages } from './source-parts';
 

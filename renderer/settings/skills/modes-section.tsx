@@ -5,9 +5,9 @@ import { Plus } from '#icon/Plus';
 import { Trash } from '#icon/Trash';
 import type { ModeSpec, SaveModePayload } from '#shared/records/assistant';
 import { AssistantModeIconGlyph } from '../../assistant/mode-icons';
+import { GroupHead } from '../../controls/group-head';
 import { type Outcome, OutcomeNote } from '../../controls/notes';
 import { useSettingsStore } from '../../state/settings-store';
-import { GroupHead } from '../group-head';
 import { Unread } from '../unread';
 import { ModeEditor } from './mode-editor';
 

@@ -10,6 +10,7 @@ import { GLOBAL_BOOK_KEY } from '#shared/records/assistant';
 import type { SkillSummary } from '#shared/records/skills';
 import { DropZoneBox } from '../../controls/drop-zone';
 import { SwitchToggle } from '../../controls/fields/switches';
+import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
 import { ErrorNote, SuccessNote } from '../../controls/notes';
 import { once } from '../../controls/once';
@@ -18,7 +19,6 @@ import { useAssistantStore } from '../../state/assistant-store';
 import { api } from '../../state/bridge';
 import { useSettingsStore } from '../../state/settings-store';
 import { BookChoice } from '../book-choice';
-import { GroupHead } from '../group-head';
 import { Unread } from '../unread';
 import { ModesConfigSection } from './modes-section';
 

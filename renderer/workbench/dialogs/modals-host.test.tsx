@@ -10,7 +10,7 @@ import { useWorkspaceStore } from '../../state/workspace-store';
 import { findExistingNamesInDir, targetFolder } from './create-document-modal';
 import './draft-recovery-modal';
 import { WorkbenchModalsHost } from './modals-host';
-import './unsaved-changes-dialog';
+import './unsaved-changes-modal';
 
 let backEnd: FakeBackEnd;
 let root: Root;

@@ -7,7 +7,7 @@ import { CommandPalette } from '../palette/command-palette';
 import { WorkspacePromptModal } from './prompt-modal';
 
 const CreateDocumentModal = load(async () => (await import('./create-document-modal')).CreateDocumentModal);
-const UnsavedChangesModal = load(async () => (await import('./unsaved-changes-dialog')).UnsavedChangesModal);
+const UnsavedChangesModal = load(async () => (await import('./unsaved-changes-modal')).UnsavedChangesModal);
 const DraftRecoveryModal = load(async () => (await import('./draft-recovery-modal')).DraftRecoveryModal);
 const SettingsModal = load(async () => (await import('../../settings/settings-modal')).SettingsModal);
 const EvidenceReaderModal = load(

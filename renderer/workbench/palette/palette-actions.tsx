@@ -17,6 +17,7 @@ import { Palette } from '#icon/Palette';
 import { SidebarSimple } from '#icon/SidebarSimple';
 import { TextIndent } from '#icon/TextIndent';
 import type { WorkspaceBook } from '#shared/records/workspace';
+import { askForBook } from '../../books/ask-for-book';
 import { copyTextToClipboard } from '../../controls/clipboard';
 import { formatShortcut } from '../../controls/shortcut';
 import { useAssistantStore } from '../../state/assistant-store';
@@ -26,7 +27,6 @@ import { type ActiveEditorHandlers, getActiveEditorHandlers, useEditorPrefsStore
 import { useSettingsStore } from '../../state/settings-store';
 import { THEME_CATALOG } from '../../state/themes';
 import { activeBook, useWorkspaceStore, type WorkspaceState } from '../../state/workspace-store';
-import { askForBook } from '../dialogs/ask-for-book';
 import type { PaletteItem } from './palette-search';
 
 type Context = Pick<WorkspaceState, 'snapshot' | 'activeBookId'> & { lastLostDraft: string | null };

@@ -1,3 +1,4 @@
+import './group-head.css';
 import type { ReactNode } from 'react';
 
 interface GroupHeadProps {
@@ -11,7 +12,7 @@ interface GroupHeadProps {
 export const GroupHead = ({ title, note, children }: GroupHeadProps) => (
   <header className="group-head">
     <div>
-      <h3 className="section-title">{title}</h3>
+      <h3>{title}</h3>
       <p className="section-note">{note}</p>
     </div>
     {children}

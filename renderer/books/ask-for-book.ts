@@ -1,4 +1,4 @@
-import { useWorkspaceStore } from '../../state/workspace-store';
+import { useWorkspaceStore } from '../state/workspace-store';
 
 /** Asks for a title and makes a new book in the open vault. */
 export function askForBook(title = '新建作品', placeholder = '输入作品名称'): void {
