@@ -138,8 +138,6 @@ export async function handleChangeCardColor(cardId: string, color: BookCardColor
   if (!saved.ok) flashStatus(saved.error);
 }
 
-/* Ways from the board to elsewhere */
-
 /** Opens a document of the book, given by its path in the book. */
 export function handleOpenFile(bookRelPath: string): void {
   const state = useWorkspaceStore.getState();
@@ -147,7 +145,3 @@ export function handleOpenFile(bookRelPath: string): void {
   if (!book || !state.snapshot) return;
   void openBoardLinkedFile(book, state.snapshot.mode, bookRelPath, canvas.getState().isPopout);
 }
-
-/** Shows these cards and frames, on whichever page they are. */
-export const handleFocusBoardTarget = (pageId: string, nodeIds: readonly string[]): void =>
-  useBoardStore.getState().focusBoardTarget(pageId, nodeIds);

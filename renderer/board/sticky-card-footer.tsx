@@ -4,7 +4,8 @@ import { LinkBreak } from '#icon/LinkBreak';
 import { documentTitle } from '#shared/document-file';
 import type { CardOrigin } from '#shared/records/cards';
 import { PathToken } from '../controls/path-token';
-import { handleFocusBoardTarget, handleOpenFile } from './card-actions';
+import { useBoardStore } from '../state/board-store';
+import { handleOpenFile } from './card-actions';
 
 interface StickyStoryCardFooterProps {
   origin: CardOrigin;
@@ -27,7 +28,7 @@ export function StickyStoryCardFooter({ origin, isBrokenLink, onBrokenLinkClick 
             title={`跳转到画布「${origin.pageName}」并高亮 ${origin.nodeIds.length} 个源节点`}
             onClick={(event) => {
               event.stopPropagation();
-              handleFocusBoardTarget(origin.pageId, origin.nodeIds);
+              useBoardStore.getState().focusBoardTarget(origin.pageId, origin.nodeIds);
             }}
           >
             <ArrowUpRight className="icon" />
