@@ -9,7 +9,7 @@ import { useCardStore } from '../../state/card-store';
 import { saveHeldBackEdits } from '../../state/held-back-edits';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 import { followBookFiles } from '../book-context';
-import { answerCloseCheck } from '../close-check';
+import { answerCloseChecks } from '../close-check';
 import { WorkspacePromptModal } from '../dialogs/prompt-modal';
 import { QuitLock } from '../quit-lock';
 import { BoardDrawerPanel, BoardPageTabs } from '../slots';
@@ -76,7 +76,7 @@ function Status() {
   );
 }
 
-/** What `answerCloseCheck` wants to know. Only the last words on a card may not be saved yet. */
+/** What `answerCloseChecks` wants to know. Only the last words on a card may not be saved yet. */
 const OPEN_WORK = {
   untilSaved: async () => {},
   askAboutUnsavedText: () => false,
@@ -85,7 +85,7 @@ const OPEN_WORK = {
 
 function useBackEnd(): void {
   useEffect(() => {
-    const { init, applyThemeLocal, setQuittingLocked } = useWorkspaceStore.getState();
+    const { init, applyThemeLocal } = useWorkspaceStore.getState();
     void init({ attachCurrentWorkspace: true });
     const subscriptions = [
       useBoardStore.getState().initBoardSubscription(),
@@ -93,8 +93,7 @@ function useBackEnd(): void {
       api.onThemeChanged(applyThemeLocal),
       api.onWorkspaceChanged(followWorkspace),
       api.onEntriesRenamed(followRename),
-      api.onWindowCloseCheck((request) => answerCloseCheck(request, OPEN_WORK)),
-      api.onQuitCancelled(() => setQuittingLocked(false)),
+      answerCloseChecks(OPEN_WORK),
     ];
     return () => {
       for (const unsubscribe of subscriptions) unsubscribe();
