@@ -1,8 +1,7 @@
 import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { BookCard } from '#shared/records/cards';
-import { useCardStore } from '../state/card-store';
+import { isCardDeleted, useCardStore } from '../state/card-store';
 import { HELD_BACK_MS, onLeaving } from '../state/held-back-edits';
-import { samePathHere } from '../state/workspace-path';
 import { type CardDraft, shownPage, useStorylineCanvasState } from './canvas-state';
 import { flashStatus, handleStartInlineEdit, handleStopInlineEdit, handleUpdateCard } from './card-actions';
 
@@ -47,9 +46,7 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
         ...(content !== before.content && { content }),
       };
       if (Object.keys(edited).length === 0) return true;
-      const { cards, bookRoot: inView } = useCardStore.getState();
-      const isDeleted = samePathHere(inView, bookRoot) && !cards.some(({ id }) => id === card.id);
-      if (isDeleted) return true;
+      if (isCardDeleted(bookRoot, card.id)) return true;
       sent = { title, content };
       const saved = await handleUpdateCard({ bookId, bookRoot }, { id: card.id, ...edited });
       if (saved.ok) return true;

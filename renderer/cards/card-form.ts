@@ -1,8 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { BookCard, CardInput } from '#shared/records/cards';
-import { useCardStore } from '../state/card-store';
+import { isCardDeleted, useCardStore } from '../state/card-store';
 import { HELD_BACK_MS, onLeaving } from '../state/held-back-edits';
-import { samePathHere } from '../state/workspace-path';
 import { useWorkspaceStore } from '../state/workspace-store';
 import { parseTagsInput } from './card-tags';
 
@@ -48,9 +47,7 @@ export function useCardForm(card: BookCard, initialDraft?: Pick<Fields, 'title' 
   }
 
   const saveRest = useEffectEvent(async () => {
-    const { cards, bookRoot } = useCardStore.getState();
-    const isDeleted = samePathHere(bookRoot, book.bookRoot) && !cards.some(({ id }) => id === card.id);
-    if (done.current === fields || isDeleted) return true;
+    if (done.current === fields || isCardDeleted(book.bookRoot, card.id)) return true;
     const error = await save();
     if (error) useWorkspaceStore.getState().flashStatus(error);
     return error === null;
