@@ -80,7 +80,6 @@ function entriesFor(
       category: inferCategoryFromFolder(folder, mode),
       targetDirRelPath: folder === book?.id ? undefined : folder || undefined,
       targetBookId: book?.id,
-      targetBookRoot: book?.bookRoot,
       onCreated,
     });
 

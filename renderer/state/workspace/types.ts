@@ -124,10 +124,9 @@ export interface KbReaderTarget {
 }
 
 export interface CreateDocRequest {
-  category?: string;
+  category: string;
   targetDirRelPath?: string;
   targetBookId?: string;
-  targetBookRoot?: string;
   onCreated?: (relPath: string) => void;
 }
 
@@ -175,7 +174,7 @@ export interface WorkspaceFields {
   viewStates: Record<string, ViewState>;
   restoringSession: boolean;
   quittingLocked: boolean;
-  createDocModal: ({ open: true; category: string } & Omit<CreateDocRequest, 'category'>) | null;
+  createDocModal: CreateDocRequest | null;
   lastCreatedBookId: string | null;
 }
 

@@ -144,8 +144,7 @@ export function createWorkspaceUiActions(set: SetState, get: GetState): Workspac
     openKbReader: (kbReaderTarget) => set({ kbReaderTarget }),
     closeKbReader: () => set({ kbReaderTarget: null }),
     setPromptDialog: (promptDialog) => set({ promptDialog }),
-    openCreateDocModal: ({ category = 'chapter', ...target }) =>
-      set({ createDocModal: { open: true, category, ...target } }),
+    openCreateDocModal: (createDocModal) => set({ createDocModal }),
     closeCreateDocModal: () => set({ createDocModal: null }),
     clearLastCreatedBookId: () => set({ lastCreatedBookId: null }),
     setQuittingLocked: (quittingLocked) => set({ quittingLocked }),

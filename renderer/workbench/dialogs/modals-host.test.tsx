@@ -142,7 +142,9 @@ test('a new document goes where it belongs', () => {
   const fromTree = { category: 'character', targetDirRelPath: '甲/人物/配角' };
   expect(targetFolder('character', fromTree, vault, book)).toBe('甲/人物/配角');
   expect(targetFolder('setting', fromTree, vault, book)).toBe('甲/设定');
-  expect(targetFolder('chapter', {}, { ...vault, mode: 'single-book' }, { ...book, id: '.' })).toBe('正文');
+  expect(
+    targetFolder('chapter', { category: 'chapter' }, { ...vault, mode: 'single-book' }, { ...book, id: '.' }),
+  ).toBe('正文');
 });
 
 test('the keys of the palette belong to an input method while it composes', async () => {
