@@ -4,14 +4,12 @@ import type { ChannelTarget, CliProtocol } from '#shared/records/settings';
 interface ChannelSafetyBadge {
   tier: 'external-cli' | 'sandbox-strict';
   badgeLabel: string;
-  summary: string;
   detail: string;
 }
 
 const badge = (tier: ChannelSafetyBadge['tier'], badgeLabel: string, detail: string): ChannelSafetyBadge => ({
   tier,
   badgeLabel,
-  summary: badgeLabel,
   detail,
 });
 

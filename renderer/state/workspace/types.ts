@@ -139,7 +139,8 @@ export interface WorkspaceFields {
   bookshelfCatalog: BookshelfCatalog | null;
   bookshelfLoading: boolean;
   openBookTabs: BookTab[];
-  pendingEditorJump: { relPath: string; snippet?: string; line?: number; ts: number } | null;
+  /** A new object for each request, also for the same place. */
+  pendingEditorJump: { relPath: string; snippet?: string; line?: number } | null;
   theme: ThemeMode;
   settings: AppSettings | null;
   snapshot: WorkspaceSnapshot | null;

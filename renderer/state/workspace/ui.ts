@@ -75,12 +75,12 @@ export function createWorkspaceUiActions(set: SetState, get: GetState): Workspac
 
     async jumpToDocumentLocation(relPath, target) {
       await openWorkspaceTab(relPath);
-      set({ viewMode: 'workbench', pendingEditorJump: { relPath, ...target, ts: Date.now() } });
+      set({ viewMode: 'workbench', pendingEditorJump: { relPath, ...target } });
     },
     focusActiveDocument() {
       const { activeRelPath, pendingEditorJump } = get();
       if (!activeRelPath || pendingEditorJump || !areTextsInView(get())) return;
-      set({ pendingEditorJump: { relPath: activeRelPath, ts: Date.now() } });
+      set({ pendingEditorJump: { relPath: activeRelPath } });
     },
     clearPendingEditorJump: () => set({ pendingEditorJump: null }),
 
