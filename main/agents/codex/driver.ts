@@ -44,6 +44,8 @@ export class CodexCliDriver implements CliDriver {
       ...[...READ_ONLY_RUN, '--skip-git-repo-check'],
       ...['-c', `mcp_servers.quilvane.url=${JSON.stringify(mcpUrl)}`],
       ...['-c', 'mcp_servers.quilvane.bearer_token_env_var="QUILVANE_CODEX_MCP_TOKEN"'],
+      // Otherwise Codex wants to ask before each call, and here there is nobody to answer.
+      ...['-c', 'mcp_servers.quilvane.default_tools_approval_mode="approve"'],
       ...modelArgs(input)[1],
     ];
     const env = this.#envOf(instance, { QUILVANE_CODEX_MCP_TOKEN: mcpToken });
