@@ -130,7 +130,8 @@ test('Codex gets the book through its configuration, and its token in the enviro
   await turn(driver, 'codex', { run: [] }, { modelId: 'gpt-5', reasoningEffort: 'xhigh' });
   expect(call()).toMatchObject({
     args: [
-      ...['exec', '--json', '--sandbox', 'read-only', '--skip-git-repo-check'],
+      ...['exec', '--json', '--sandbox', 'read-only'],
+      ...['-c', 'features.shell_tool=false', '-c', 'approval_policy="never"', '--skip-git-repo-check'],
       ...['-c', 'mcp_servers.quilvane.url="http://127.0.0.1:1/mcp"'],
       ...['-c', 'mcp_servers.quilvane.bearer_token_env_var="QUILVANE_CODEX_MCP_TOKEN"'],
       ...['-c', 'mcp_servers.quilvane.default_tools_approval_mode="approve"'],
@@ -141,7 +142,7 @@ test('Codex gets the book through its configuration, and its token in the enviro
   expect(call().env.MOONSHOT_API_KEY).toBeUndefined();
   const { input } = expansionOf(instanceOf('codex', tool.path), { modelId: 'gpt-5' });
   expect(await driver.runExpansion(input)).toEqual({ text: '', model: 'gpt-5', provider: 'codex' });
-  expect(call().args.slice(4)).toEqual(['--ephemeral', '--skip-git-repo-check', '-c', 'mcp_servers={}', '-m', 'gpt-5']);
+  expect(call().args.slice(8)).toEqual(['--ephemeral', '--skip-git-repo-check', '-c', 'mcp_servers={}', '-m', 'gpt-5']);
 });
 
 const item = (type: string, given: object) => ({

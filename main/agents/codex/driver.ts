@@ -11,7 +11,14 @@ import { expansionPrompt, formatExternalCliPrompt } from '../prompt';
 import { probeCodexAppServerModels } from './models';
 import { executeCodexJsonl } from './run';
 
-const READ_ONLY_RUN = ['exec', '--json', '--sandbox', 'read-only'];
+/**
+ * Here Codex writes no file by itself, whatever the writer has allowed it elsewhere. A command that was allowed for good
+ * would run outside the sandbox, so there is no shell. Requests to leave the sandbox are refused unasked.
+ */
+const READ_ONLY_RUN = [
+  ...['exec', '--json', '--sandbox', 'read-only'],
+  ...['-c', 'features.shell_tool=false', '-c', 'approval_policy="never"'],
+];
 
 /** Runs Codex once for each answer, with the conversation in the prompt. */
 export class CodexCliDriver implements CliDriver {
