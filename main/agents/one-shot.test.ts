@@ -51,7 +51,8 @@ test('Claude Code gets the book through a file that only the writer can read, an
   expect(args).toEqual([
     ...['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages', '--mcp-config'],
     ...['--strict-mcp-config', '--allowedTools', 'mcp__quilvane', '--permission-mode', 'default'],
-    ...['--disallowedTools', 'Write,Edit,MultiEdit,NotebookEdit,Bash', '--model', 'opus', '--effort', 'max'],
+    ...['--disallowedTools', 'Write,Edit,MultiEdit,NotebookEdit,Bash,PowerShell'],
+    ...['--model', 'opus', '--effort', 'max'],
   ]);
   expect(file).toMatch(/qv-claude-mcp-\w+\/mcp-config\.json$/);
   expect(existsSync(join(file, '..'))).toBe(false);

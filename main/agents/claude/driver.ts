@@ -53,7 +53,7 @@ export class ClaudeCliDriver implements CliDriver {
       const args = [
         ...PRINTED_AS_JSON,
         ...['--mcp-config', mcpConfig, '--strict-mcp-config', '--allowedTools', 'mcp__quilvane'],
-        ...['--permission-mode', 'default', '--disallowedTools', 'Write,Edit,MultiEdit,NotebookEdit,Bash'],
+        ...['--permission-mode', 'default', '--disallowedTools', 'Write,Edit,MultiEdit,NotebookEdit,Bash,PowerShell'],
         ...choice,
       ];
       const prompt = formatExternalCliPrompt(input);
