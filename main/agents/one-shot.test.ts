@@ -202,6 +202,12 @@ test.each(['claude', 'codex', 'mine'] as const)('%s says why it failed', async (
   await tool.hasEnded();
 });
 
+test('Claude Code is ended when it goes on trying with a key that is refused', async () => {
+  const retry = (attempt: number) => ({ type: 'system', subtype: 'api_retry', attempt, error_status: 401 });
+  const scenario = { run: [...[1, 2, 3].map((attempt) => ({ line: retry(attempt) })), { hang: true }] };
+  await expect(turn(drivers.claude(), 'claude', scenario as Scenario)).rejects.toThrow(LOGIN.claude);
+});
+
 test('a transient error of Codex counts when no answer came', async () => {
   const failed = turn(drivers.codex(), 'codex', prints({ type: 'error', message: 'Reconnecting' }));
   await expect(failed).rejects.toThrow('Reconnecting');

@@ -20,7 +20,6 @@ export async function executeClaudeStream(run: OneShotRun): Promise<CliTurnResul
   const messages: string[] = [];
   const steps = new Map<string, ToolStep>();
   let resultText = '';
-  let streamError: string | undefined;
 
   const tell = (step: ToolStep) => {
     steps.set(step.id, step);
@@ -28,10 +27,8 @@ export async function executeClaudeStream(run: OneShotRun): Promise<CliTurnResul
   };
   const onStdoutLine = (text: string) => {
     const line = parseClaudeStreamJsonLine(text);
-    if (line.error !== undefined) {
-      streamError = line.error;
-      return;
-    }
+    // This also ends the tool, which may want to go on trying.
+    if (line.error !== undefined) throw failed(line.error);
     thoughts.add(line);
     if (line.textDelta) streamed.add(line.textDelta);
     if (line.snapshotText) addSnapshot(messages, line.snapshotText);
@@ -44,7 +41,6 @@ export async function executeClaudeStream(run: OneShotRun): Promise<CliTurnResul
 
   const options = { cwd, env, signal, timeoutMs, stdinText: prompt, onStdoutLine };
   const { exitCode, stderr } = await streamCliProcess(command, args, options);
-  if (streamError !== undefined) throw failed(streamError);
   if (exitCode !== 0) throw failed(stderr.trim() || `claude 退出码 ${exitCode}`);
   if (!streamed.text) streamed.add(messages.join('\n\n').trim() || resultText.trim());
   return { text: streamed.text.trim(), thought: thoughts.text.trim() };

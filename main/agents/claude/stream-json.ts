@@ -34,6 +34,10 @@ export function parseClaudeStreamJsonLine(line: string): ClaudeStreamLineInfo {
   if (type === 'error' || (type === 'result' && event.is_error === true)) {
     return { error: [result, message, event.error].find(isText) ?? 'Claude Code CLI 执行失败' };
   }
+  // The tool tries again for minutes. Only its first tries can help, as they renew a login that has expired.
+  if (event.subtype === 'api_retry' && event.error_status === 401 && Number(event.attempt) > 2) {
+    return { error: `401 ${event.error}` };
+  }
   if (type === 'stream_event') return isPlainObject(event.event) ? messageEvent(event.event) : {};
   if (type === 'assistant' && isPlainObject(message)) return assistantMessage(message);
   if (type === 'user' && isPlainObject(message)) {
