@@ -167,6 +167,7 @@ test('an answer of Codex that grows is told once, with the tools it used', async
       item('updated', { text: '雨停了' }),
       item('completed', { text: '雨停了' }),
       item('completed', { text: '天亮' }),
+      item('completed', { id: 'j', text: '鸟叫了' }),
     ),
   );
   const label = `终端命令: grep ${'x'.repeat(43)}`;
@@ -175,7 +176,7 @@ test('an answer of Codex that grows is told once, with the tools it used', async
     ['c', label, 'error'],
     ['m', '调用 MCP: read_file', 'done'],
   ];
-  expect(answer).toEqual({ text: '雨停了天亮', thought: 'one.two.', steps });
+  expect(answer).toEqual({ text: '雨停了天亮\n\n鸟叫了', thought: 'one.two.', steps });
 });
 
 const drivers = {

@@ -23,6 +23,7 @@ export async function executeCodexJsonl(run: OneShotRun): Promise<CliTurnResult>
     transientError = line.transientError ?? transientError;
     if (thoughtDelta) thought.add(thoughtDelta);
     const emitted = emittedByItemId.get(itemId) ?? '';
+    if (itemId && !emitted && answer.text && (textDelta || snapshotText)) answer.add('\n\n');
     if (textDelta) {
       if (itemId) emittedByItemId.set(itemId, emitted + textDelta);
       answer.add(textDelta);
