@@ -209,6 +209,12 @@ test('Claude Code is ended when it goes on trying with a key that is refused', a
   await expect(turn(drivers.claude(), 'claude', scenario as Scenario)).rejects.toThrow(LOGIN.claude);
 });
 
+test('Codex says in words why the service refused a request', async () => {
+  const message = JSON.stringify({ error: { message: 'too long' } });
+  const failed = turn(drivers.codex(), 'codex', prints({ type: 'turn.failed', error: { message } }));
+  await expect(failed).rejects.toThrow(/^too long$/);
+});
+
 test('a transient error of Codex counts when no answer came', async () => {
   const failed = turn(drivers.codex(), 'codex', prints({ type: 'error', message: 'Reconnecting' }));
   await expect(failed).rejects.toThrow('Reconnecting');

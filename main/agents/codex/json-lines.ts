@@ -23,11 +23,11 @@ export function parseCodexJsonlLine(line: string): CodexJsonlLineInfo {
   const { type, delta, text, message, error, item } = event;
   switch (type) {
     case 'error': {
-      const said = firstText(message, error) ?? JSON.stringify(event);
+      const said = reasonIn(firstText(message, error) ?? JSON.stringify(event));
       return /reconnect|retrying/i.test(said) ? { transientError: said } : { error: said };
     }
     case 'turn.failed':
-      return { error: firstText(isPlainObject(error) && error.message, message) ?? 'Codex 本轮执行失败' };
+      return { error: reasonIn(firstText(isPlainObject(error) && error.message, message) ?? 'Codex 本轮执行失败') };
     case 'agent_message':
     case 'agent_message_delta':
       return { textDelta: firstText(delta, text, event.content) };
@@ -60,6 +60,13 @@ function itemEvent(event: 'item.started' | 'item.updated' | 'item.completed', it
   const hasFailed = item.status === 'failed' || (item.exit_code !== undefined && item.exit_code !== 0);
   const status = event !== 'item.completed' ? 'running' : hasFailed ? 'error' : 'done';
   return { itemId, toolStep: { id: itemId, tool, label, status } };
+}
+
+/** When the service refuses a request, the message is its whole answer as JSON. */
+function reasonIn(said: string): string {
+  const answer: unknown = said.startsWith('{') ? attempt(() => JSON.parse(said)) : undefined;
+  if (!isPlainObject(answer)) return said;
+  return firstText(isPlainObject(answer.error) && answer.error.message, answer.detail) ?? said;
 }
 
 const firstText = (...values: unknown[]) => values.find(isText);
