@@ -136,6 +136,7 @@ test('Codex gets the book through its configuration, and its token in the enviro
       ...['-c', 'mcp_servers.quilvane.url="http://127.0.0.1:1/mcp"'],
       ...['-c', 'mcp_servers.quilvane.bearer_token_env_var="QUILVANE_CODEX_MCP_TOKEN"'],
       ...['-c', 'mcp_servers.quilvane.default_tools_approval_mode="approve"'],
+      ...['-c', 'tool_output_token_limit=100000'],
       ...['-m', 'gpt-5', '-c', 'model_reasoning_effort=xhigh'],
     ],
     env: { QUILVANE_CODEX_MCP_TOKEN: 'secret-token' },

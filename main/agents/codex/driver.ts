@@ -53,6 +53,8 @@ export class CodexCliDriver implements CliDriver {
       ...['-c', 'mcp_servers.quilvane.bearer_token_env_var="QUILVANE_CODEX_MCP_TOKEN"'],
       // Otherwise Codex wants to ask before each call, and here there is nobody to answer.
       ...['-c', 'mcp_servers.quilvane.default_tools_approval_mode="approve"'],
+      // Otherwise it drops the middle of a long chapter.
+      ...['-c', 'tool_output_token_limit=100000'],
       ...modelArgs(input)[1],
     ];
     const env = this.#envOf(instance, { QUILVANE_CODEX_MCP_TOKEN: mcpToken });
