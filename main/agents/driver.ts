@@ -56,6 +56,7 @@ export interface CliExpansionInput extends CliRunInput {
   userPayloadJson: string;
   /** An empty folder for this run. The caller deletes it afterwards. */
   scratchCwd: string;
+  /** An empty text says that the tool is still at work. */
   onChunk(text: string): void;
 }
 

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { CustomCliConfig } from '#shared/records/settings';
 import { installAgent, type Scenario } from '../../tests/agents/install';
 import { expansionOf, instanceOf, turnOf } from '../../tests/agents/turn';
@@ -202,6 +202,18 @@ test.each(['claude', 'codex', 'mine'] as const)('%s says why it failed', async (
   expect(await outcome(finished)).toContain('"text":""');
   expect(await outcome({ run: [{ hang: true }] }, { signal: AbortSignal.timeout(500) })).toBe('操作已取消');
   await tool.hasEnded();
+});
+
+test.each(['claude', 'codex'] as const)('%s says that it is at work on a passage', async (id) => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  tool.play({ run: [] });
+  const { input, chunks } = expansionOf(instanceOf(id, tool.path));
+  const written = drivers[id]().runExpansion(input);
+  vi.advanceTimersByTime(20_000);
+  expect(chunks).toEqual(['', '']);
+  await written;
+  expect(vi.getTimerCount()).toBe(0);
 });
 
 test('Claude Code is ended when it goes on trying with a key that is refused', async () => {

@@ -17,6 +17,15 @@ export function commandOf({ id, commandPath }: CliInstance): string {
   return commandPath;
 }
 
+/**
+ * Tells the caller of an expansion from time to time that the tool is still at work, as it may think for long. A tool
+ * that is stuck is ended by the limit of its run.
+ */
+export async function withSignsOfLife<T>(run: Promise<T>, onChunk: (text: string) => void): Promise<T> {
+  const timer = setInterval(onChunk, 10_000, '');
+  return run.finally(() => clearInterval(timer));
+}
+
 /** The error for what a tool said. It tells how to log in when the tool seems to miss that. */
 export function failure(said: string, missingLogin: RegExp, authHint: string): Error {
   return new Error(missingLogin.test(said) ? `${said}（${authHint}）` : said);

@@ -8,7 +8,7 @@ import { chosenModel } from '../chosen-model';
 import type { CliDriver, CliExpansionInput, CliExpansionResult, CliTurnInput, CliTurnResult } from '../driver';
 import { buildExternalCliEnv } from '../environment';
 import { CLAUDE_AUTH_HINT, hasClaudeAuth } from '../logins';
-import { commandOf } from '../one-shot';
+import { commandOf, withSignsOfLife } from '../one-shot';
 import { probeCliWithLogin } from '../probe';
 import { expansionPrompt, formatExternalCliPrompt } from '../prompt';
 import { probeClaudeModels } from './models';
@@ -72,7 +72,7 @@ export class ClaudeCliDriver implements CliDriver {
     const args = [...PRINTED_AS_JSON, '--tools', '', '--strict-mcp-config', '--no-session-persistence', ...choice];
     const prompt = expansionPrompt(input, input.systemPrompt);
     const run = { command, args, cwd, env: this.#envOf(instance), prompt, signal, timeoutMs: 90_000 };
-    const { text } = await executeClaudeStream({ ...run, onDelta });
+    const { text } = await withSignsOfLife(executeClaudeStream({ ...run, onDelta }), onDelta);
     return withoutUndefined({ text, model, provider: instance.id });
   }
 

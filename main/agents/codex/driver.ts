@@ -5,7 +5,7 @@ import { chosenModel } from '../chosen-model';
 import type { CliDriver, CliExpansionInput, CliExpansionResult, CliTurnInput, CliTurnResult } from '../driver';
 import { buildExternalCliEnv } from '../environment';
 import { CODEX_AUTH_HINT, hasCodexAuth } from '../logins';
-import { commandOf } from '../one-shot';
+import { commandOf, withSignsOfLife } from '../one-shot';
 import { probeCliWithLogin } from '../probe';
 import { expansionPrompt, formatExternalCliPrompt } from '../prompt';
 import { probeCodexAppServerModels } from './models';
@@ -19,6 +19,9 @@ const READ_ONLY_RUN = [
   ...['exec', '--json', '--sandbox', 'read-only'],
   ...['-c', 'features.shell_tool=false', '-c', 'approval_policy="never"'],
 ];
+
+/** How long (ms) it may be silent. It prints nothing while it thinks and writes. */
+const SILENCE_MS = 300_000;
 
 /** Runs Codex once for each answer, with the conversation in the prompt. */
 export class CodexCliDriver implements CliDriver {
@@ -59,7 +62,7 @@ export class CodexCliDriver implements CliDriver {
     ];
     const env = this.#envOf(instance, { QUILVANE_CODEX_MCP_TOKEN: mcpToken });
     const prompt = formatExternalCliPrompt(input);
-    const run = { command: commandOf(instance), args, cwd, env, prompt, signal, timeoutMs: 180_000 };
+    const run = { command: commandOf(instance), args, cwd, env, prompt, signal, timeoutMs: SILENCE_MS };
     return executeCodexJsonl({ ...run, onDelta, onThought, onToolStep });
   }
 
@@ -69,7 +72,7 @@ export class CodexCliDriver implements CliDriver {
     const args = [...READ_ONLY_RUN, '--ephemeral', '--skip-git-repo-check', '-c', 'mcp_servers={}', ...choice];
     const prompt = expansionPrompt(input, input.systemPrompt);
     const run = { command: commandOf(instance), args, cwd, env: this.#envOf(instance), prompt, signal };
-    const { text } = await executeCodexJsonl({ ...run, timeoutMs: 90_000, onDelta });
+    const { text } = await withSignsOfLife(executeCodexJsonl({ ...run, timeoutMs: SILENCE_MS, onDelta }), onDelta);
     return withoutUndefined({ text, model, provider: instance.id });
   }
 
