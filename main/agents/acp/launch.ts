@@ -18,9 +18,12 @@ export function buildAcpLaunchSpec(instance: CliInstance, opencodeEnvVars?: Reco
   return {
     command: commandPath,
     args: resolveAcpLaunchArgs(instance),
-    env: isOpencode ? { ...env, ...opencodeEnvVars } : env,
+    env: { ...env, ...(isOpencode && opencodeEnvVars), ...(id === 'gemini' && GEMINI_TRUSTS_OUR_FOLDER) },
   };
 }
+
+/** In a folder that the writer has not declared as trusted, Gemini connects to no server and reads no skills. */
+const GEMINI_TRUSTS_OUR_FOLDER = { GEMINI_CLI_TRUST_WORKSPACE: 'true' };
 
 function resolveAcpLaunchArgs({ id, customConfig }: CliInstance): string[] {
   if (customConfig) return customConfig.args;
