@@ -88,7 +88,9 @@ const answerOf = (result: unknown) => (result as { content: { text: string }[] }
 
 test('an agent finds the tools, uses them, and the writer sees which', async () => {
   const client = await connect(grant().token);
-  expect((await client.listTools()).tools).toHaveLength(32);
+  const { tools } = await client.listTools();
+  expect(tools.filter(({ annotations }) => annotations?.readOnlyHint)).toHaveLength(23);
+  expect(tools).toHaveLength(32);
   const read = (path: string) => client.callTool({ name: 'book_read_file', arguments: { path } });
   expect(JSON.parse(answerOf(await read(CHAPTER)))).toMatchObject({ content: '旧' });
   const written = await client.callTool({ name: 'book_write_file', arguments: { path: CHAPTER, content: '新' } });

@@ -164,7 +164,11 @@ const RESULTS = new Map<string, object>([
     },
   ],
   ['ping', {}],
-  ['tools/list', { tools: BOOK_MCP_TOOLS }],
+  // Agents look for the hint in the annotations. Without it they take each tool for one that changes something.
+  [
+    'tools/list',
+    { tools: BOOK_MCP_TOOLS.map((tool) => ({ ...tool, annotations: { readOnlyHint: tool.readOnlyHint } })) },
+  ],
 ]);
 
 /** Any web page can send requests to this computer, but a browser then names the page, or the name it has called. */
