@@ -36,6 +36,8 @@ export interface CliTurnInput extends CliRunInput {
   /** The server through which the tool reaches the book, and the token that it shows there. */
   mcpUrl: string;
   mcpToken: string;
+  /** The names of the tools that the server has. Nobody is asked whether the tool may use them. */
+  mcpTools: readonly string[];
   /** The agent and session of an earlier turn, when they can go on. */
   existingClient?: AcpConnection | null;
   existingSessionId?: string | null;

@@ -25,6 +25,7 @@ export function turnOf(instance: CliInstance, given: Partial<CliTurnInput> = {})
     bookRoot: null,
     mcpUrl: 'http://127.0.0.1:1/mcp',
     mcpToken: 'secret-token',
+    mcpTools: [],
     signal: new AbortController().signal,
     onAcpClientCreated: (client, sessionId) => Object.assign(kept, { client, sessionId }),
     onAcpClientRetired: () => {

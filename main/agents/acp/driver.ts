@@ -19,6 +19,7 @@ import { probeFolder } from '../probe-folder';
 import { expansionPrompt, formatExternalCliPrompt } from '../prompt';
 import { AcpClient, type AcpClientOptions, type AcpHandlers, textOf } from './client';
 import { isAcpAuthError, messageOf } from './error';
+import { isCallOfGivenTool } from './given-tools';
 import { type AcpLaunchSpec, buildAcpLaunchSpec, resolveAcpAuthHint } from './launch';
 import { checkAcpManuscriptGuard, selectRejectOutcome } from './manuscript-guard';
 import { type AcpSession, applyAcpModelAndEffort, extractAcpSessionMetadata, forwardAcpUpdate } from './session';
@@ -199,6 +200,9 @@ function handlersOfTurn(input: CliTurnInput): AcpHandlers {
   return {
     onUpdate: (_, update) => forwardAcpUpdate(update, steps, listeners),
     async onPermissionRequest(request) {
+      // The book's tools know themselves what may be written, and each change can be taken back.
+      const once = request.options?.find(({ kind }) => kind === 'allow_once');
+      if (once && isCallOfGivenTool(request, input.mcpTools)) return { outcome: 'selected', optionId: once.optionId };
       const answer = checkAcpManuscriptGuard(request, input.bookRoot);
       return answer.blocked ? answer.outcome : input.onPermissionRequest(request);
     },

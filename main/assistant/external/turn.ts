@@ -6,6 +6,7 @@ import type { BookEntry, Emit, RunningTurn } from '../entry';
 import { closeAgent, forgetAgent, showActivity } from '../entry-state';
 import type { AssistantServices, HistoryMessage, StreamCallbacks, TurnAnswer } from '../given';
 import { type CreateToolContext, ensureEntryMcpServer, grantForAgent, grantForTurn } from '../mcp';
+import { BOOK_MCP_TOOLS } from '../tools';
 import { evaluateAcpPermission } from './agent-permission';
 
 export interface ExternalCliTurn extends StreamCallbacks {
@@ -62,6 +63,7 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
       bookRoot: entry.bookRoot,
       mcpUrl: url,
       mcpToken: grant.token,
+      mcpTools: BOOK_MCP_TOOLS.map(({ name }) => name),
       signal: turn.controller.signal,
       existingClient: agent?.client ?? null,
       existingSessionId: agent?.sessionId ?? null,
