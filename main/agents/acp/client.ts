@@ -15,7 +15,6 @@ export interface AcpClientOptions extends AcpHandlers {
   /** Whether the agent gets exactly `env`, and not the application's environment with `env` laid over it. */
   useExactEnv?: boolean;
   stripEnvPrefixes?: readonly string[];
-  initializeTimeoutMs?: number;
   requestTimeoutMs?: number;
 }
 
@@ -39,6 +38,8 @@ interface SessionOptions {
   signal?: AbortSignal;
 }
 
+/** Some tools need more than ten seconds to start, even on a fast computer. */
+const START_TIMEOUT = 30_000;
 const SETTING_TIMEOUT = 20_000;
 const CLOSE_TIMEOUT = 1500;
 
@@ -79,7 +80,7 @@ export class AcpClient implements AcpConnection {
       clientInfo: { name: 'quilvane', version: '0.1.0' },
       clientCapabilities: {},
     };
-    return record(await this.#request('initialize', params, this.#options.initializeTimeoutMs ?? 30_000, { signal }));
+    return record(await this.#request('initialize', params, START_TIMEOUT, { signal }));
   }
 
   async newSession({ cwd = this.#options.cwd, mcpServers = [], signal }: SessionOptions = {}) {

@@ -24,7 +24,7 @@ import { type AcpLaunchSpec, buildAcpLaunchSpec, resolveAcpAuthHint } from './la
 import { checkAcpManuscriptGuard, selectRejectOutcome } from './manuscript-guard';
 import { type AcpSession, applyAcpModelAndEffort, extractAcpSessionMetadata, forwardAcpUpdate } from './session';
 
-const PROBE_TIMEOUT = 12_000;
+const PROBE_REQUEST_TIMEOUT = 12_000;
 const TURN_TIMEOUT = 600_000;
 
 /** An agent that a caller keeps between its turns. */
@@ -58,8 +58,7 @@ export class AcpGenericDriver implements CliDriver {
     try {
       cwd = mkdtempSync(join(probeFolder(), 'qv-acp-probe-'));
       client = startable(buildAcpLaunchSpec(instance), cwd, {
-        initializeTimeoutMs: PROBE_TIMEOUT,
-        requestTimeoutMs: PROBE_TIMEOUT,
+        requestTimeoutMs: PROBE_REQUEST_TIMEOUT,
         onPermissionRequest: ({ options }) => selectRejectOutcome(options),
       });
       const { agentInfo } = await client.initialize(signal);
