@@ -161,6 +161,11 @@ const MISBEHAVING: [what: string, scenario: Scenario[string], outcome: object | 
   ['never ends a line', [{ flood: 'x'.repeat(100_000) }], 'ACP stdout 帧超过 4MB 限制'],
   ['answers with a text for an error', [{ error: 'quota exceeded' }], 'quota exceeded'],
   [
+    'tells only in the data why it failed',
+    [{ error: { code: -32603, message: 'Internal error', data: { details: 'No such model' } } }],
+    'Internal error: No such model',
+  ],
+  [
     'misses a login',
     [{ error: { code: -32000, message: 'Sign in first' } }],
     'Sign in first（请在终端先完成对应 CLI 的登录认证后重试。）',

@@ -136,7 +136,16 @@ export class AcpJsonRpcTransport {
 }
 
 function rpcError(error: unknown): AcpClientError {
-  const { message, code } = isPlainObject(error) ? error : { message: error };
+  const { message, code, data } = isPlainObject(error) ? error : { message: error };
   const text = typeof message === 'string' ? message : JSON.stringify(error);
-  return new AcpClientError('ACP_RPC_ERROR', text, typeof code === 'number' ? code : undefined);
+  return new AcpClientError('ACP_RPC_ERROR', reasonIn(text, data), typeof code === 'number' ? code : undefined);
+}
+
+/** Some agents pass on the JSON that a model service has sent. Others say "Internal error", and why only in the data. */
+function reasonIn(message: string, data: unknown): string {
+  const sent: unknown = attempt(() => JSON.parse(message));
+  if (isPlainObject(sent) && isPlainObject(sent.error) && typeof sent.error.message === 'string') {
+    return sent.error.message;
+  }
+  return isPlainObject(data) && typeof data.details === 'string' ? `${message}: ${data.details}` : message;
 }
