@@ -118,3 +118,11 @@ test('lists quickly, however much Claude Code remembers', () => {
   writeFileSync(join(home, '.claude/.credentials.json'), '');
   expect(status()).toBe('ready');
 });
+
+test('OpenCode has the models of the connection that it will be given', () => {
+  const connection = { protocol: 'openai', baseUrl: 'https://example.org', defaultModel: 'large' } as const;
+  const apiConnections = [{ ...connection, id: 'one', name: 'One', enabledModels: ['small', 'large'] }];
+  settingsStore.update({ apiConnections });
+  const opencode = registry().getInstance('opencode-system');
+  expect(opencode?.probe).toMatchObject({ models: [{ id: 'small' }, { id: 'large' }], defaultModelId: 'large' });
+});

@@ -49,7 +49,8 @@ export class CliRegistry {
     const presets = PRESET_CLIS.map((preset): CliInstance => {
       const { id, name, description, protocol, command } = preset;
       const commandPath = this.#locate(`preset:${id}`, preset);
-      const probe = this.#firstStatus(id, preset, commandPath);
+      const models = id === 'opencode-system' ? this.#modelsOfConnection() : undefined;
+      const probe = this.#firstStatus(id, preset, commandPath, models);
       const found = { commandPath, available: commandPath !== null, supportsExpansion: true, probe };
       return { id, name, description, source: 'preset', protocol, command, ...found };
     });
@@ -108,6 +109,13 @@ export class CliRegistry {
     this.#settings.deleteCustomCli(id);
     this.#probes.delete(id.trim());
     return this.listInstances(true);
+  }
+
+  /** OpenCode is given one of the writer's connections to work with. */
+  #modelsOfConnection(): Partial<CustomCliConfig> {
+    const { apiConnections = [], activeProviderId } = this.#settings.load();
+    const connection = apiConnections.find(({ id }) => id === activeProviderId) ?? apiConnections[0];
+    return { customModels: connection?.enabledModels, defaultModel: connection?.defaultModel };
   }
 
   #locate(cacheKey: string, program: NamedProgram): string | null {

@@ -62,7 +62,9 @@ export class AcpGenericDriver implements CliDriver {
         onPermissionRequest: ({ options }) => selectRejectOutcome(options),
       });
       const { agentInfo } = await client.initialize(signal);
-      const session = extractAcpSessionMetadata((await client.newSession({ signal })).raw);
+      const { raw } = await client.newSession({ signal });
+      // For us OpenCode works with a connection of this application, which has other models than it lists here.
+      const session = extractAcpSessionMetadata(cliId === 'opencode-system' ? {} : raw);
       const models = mergeModelOptions(session.models, customModels);
       return withoutUndefined({
         ...found,

@@ -67,8 +67,9 @@ export async function applyAcpModelAndEffort(
   input: CliTurnInput | CliExpansionInput,
 ): Promise<string | undefined> {
   const { model, effort } = chosenModel(input);
-  let applied: string | undefined;
-  if (model) {
+  // The configuration that OpenCode got from us names the model, which is called otherwise there.
+  let applied = input.opencodeEnvVars && model;
+  if (model && !applied) {
     try {
       await client.setModel(sessionId, model, input.signal);
       applied = model;
