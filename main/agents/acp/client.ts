@@ -32,7 +32,7 @@ interface AcpAnswer {
   usage?: Message;
 }
 
-interface SessionOptions {
+export interface SessionOptions {
   cwd?: string;
   mcpServers?: readonly object[];
   signal?: AbortSignal;
@@ -100,6 +100,10 @@ export class AcpClient implements AcpConnection {
   }: SessionOptions & { sessionId: string }) {
     const params = { sessionId, cwd, mcpServers };
     return { sessionId, raw: record(await this.#request('session/load', params, this.#requestLimit, { signal })) };
+  }
+
+  async setMode(sessionId: string, modeId: string, signal?: AbortSignal): Promise<void> {
+    await this.#request('session/set_mode', { sessionId, modeId }, SETTING_TIMEOUT, { signal });
   }
 
   async setModel(sessionId: string, modelId: string, signal?: AbortSignal): Promise<void> {

@@ -125,6 +125,17 @@ test('an agent that cannot be told the model or the effort goes on with its own'
   await agent.hasEnded();
 });
 
+test('an agent that approves everything by itself has to ask, for a turn and for a passage', async () => {
+  const modes = { currentModeId: 'yolo', availableModes: [{ id: 'yolo' }, { id: 'default' }] };
+  agent.play({ 'session/new': [{ result: { sessionId: 'session-1', modes } }] });
+  const { input, kept } = turnOf(instance);
+  await driver.runChatTurn(input);
+  await kept.client?.close();
+  await driver.runExpansion(expansionOf(instance).input);
+  const asking = ['session/set_mode', { sessionId: 'session-1', modeId: 'default' }];
+  expect(agent.requests().filter(([method]) => method === 'session/set_mode')).toEqual([asking, asking]);
+});
+
 test('requests that touch the manuscript are refused without asking the writer', async () => {
   const options = ['allow_once', 'reject_once'].map((kind) => ({ optionId: kind, name: kind, kind }));
   const editing = (path: string) => ({ ask: { toolCall: { kind: 'edit', locations: [{ path }] }, options } });

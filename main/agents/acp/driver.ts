@@ -22,7 +22,13 @@ import { isAcpAuthError, messageOf } from './error';
 import { isCallOfGivenTool } from './given-tools';
 import { type AcpLaunchSpec, buildAcpLaunchSpec, resolveAcpAuthHint } from './launch';
 import { checkAcpManuscriptGuard, selectRejectOutcome } from './manuscript-guard';
-import { type AcpSession, applyAcpModelAndEffort, extractAcpSessionMetadata, forwardAcpUpdate } from './session';
+import {
+  type AcpSession,
+  applyAcpModelAndEffort,
+  extractAcpSessionMetadata,
+  forwardAcpUpdate,
+  openAcpSession,
+} from './session';
 
 const PROBE_REQUEST_TIMEOUT = 12_000;
 const TURN_TIMEOUT = 600_000;
@@ -120,11 +126,10 @@ export class AcpGenericDriver implements CliDriver {
     });
     try {
       await client.initialize(signal);
-      const { sessionId, raw } = await client.newSession({ signal });
-      const { configOptions } = extractAcpSessionMetadata(raw);
-      const model = await applyAcpModelAndEffort({ client, sessionId, configOptions }, input);
+      const session = await openAcpSession(client, { signal });
+      const model = await applyAcpModelAndEffort(session, input);
       const prompt = expansionPrompt(input, input.systemPrompt);
-      const { text } = await client.prompt(sessionId, prompt, { signal, timeoutMs: TURN_TIMEOUT });
+      const { text } = await client.prompt(session.sessionId, prompt, { signal, timeoutMs: TURN_TIMEOUT });
       return withoutUndefined({ text: text.trim(), model, provider: instance.id });
     } catch (error) {
       throw this.#explained(client, instance, error);
@@ -140,11 +145,9 @@ export class AcpGenericDriver implements CliDriver {
       await client.initialize(signal);
       const headers = [{ name: 'Authorization', value: `Bearer ${mcpToken}` }];
       const mcpServers = [{ type: 'http', name: 'quilvane', url, headers }];
-      const { sessionId, raw } = await client.newSession({ mcpServers, signal });
-      const { configOptions } = extractAcpSessionMetadata(raw);
-      const session = { client, sessionId, configOptions, isPrompted: false };
+      const session = { ...(await openAcpSession(client, { mcpServers, signal })), isPrompted: false };
       keptSessions.set(client, session);
-      input.onAcpClientCreated(client, sessionId);
+      input.onAcpClientCreated(client, session.sessionId);
       return session;
     } catch (error) {
       throw await this.#retired(client, input, error);

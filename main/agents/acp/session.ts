@@ -5,7 +5,7 @@ import { cutText } from '#shared/text/cut';
 import { isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
 import { chosenModel } from '../chosen-model';
 import type { CliExpansionInput, CliTurnInput } from '../driver';
-import { type AcpClient, textOf } from './client';
+import { type AcpClient, type SessionOptions, textOf } from './client';
 import { isCancelled, isUnsupportedRpcMethodError, messageOf } from './error';
 import type { Message } from './transport';
 
@@ -29,6 +29,20 @@ export interface AcpSession {
   sessionId: string;
   configOptions: AcpConfigOption[];
 }
+
+/** Begins a conversation in which the agent asks before it changes or runs something. */
+export async function openAcpSession(client: AcpClient, options: SessionOptions): Promise<AcpSession> {
+  const { sessionId, raw } = await client.newSession(options);
+  const { currentModeId, availableModes } = isPlainObject(raw.modes) ? raw.modes : {};
+  // Who has set the agent to approve everything by itself meant programs, not the chapters of a book.
+  if (currentModeId !== ASKING && records(availableModes).some(({ id }) => id === ASKING)) {
+    await client.setMode(sessionId, ASKING, options.signal);
+  }
+  return { client, sessionId, configOptions: extractAcpSessionMetadata(raw).configOptions };
+}
+
+/** The protocol leaves the names of modes to the agents, which agree on this one. */
+const ASKING = 'default';
 
 /** Reads what an agent says of a new session. */
 export function extractAcpSessionMetadata(raw: Message): AcpSessionMetadata {
