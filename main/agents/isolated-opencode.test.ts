@@ -26,7 +26,11 @@ test('OpenCode gets a home of its own in which it may only read skills and use t
   const config = JSON.parse(text);
   // The last rule that fits holds.
   expect(Object.entries(config.permission)[0]).toEqual(['*', 'deny']);
-  expect(JSON.stringify(config.permission.read)).toBe('{"*":"deny","/session/.agents/skills/**":"allow"}');
+  expect(Object.entries(config.permission.read)).toEqual([
+    ['*', 'deny'],
+    ['/session/.agents/skills/**', 'allow'],
+    ['session/.agents/skills/**', 'allow'],
+  ]);
   expect(config).toMatchObject({
     model: 'quilvane_deepseek/chat',
     provider: { quilvane_deepseek: { options: { apiKey: '{env:QUILVANE_PROVIDER_KEY}' } } },

@@ -108,9 +108,15 @@ const chatPermissions = (skillsDir: string | undefined) => ({
   webfetch: 'deny',
   task: 'deny',
   external_directory: 'deny',
-  read: { '*': 'deny', ...(skillsDir && { [`${slashed(resolve(skillsDir))}/**`]: 'allow' }) },
+  read: { '*': 'deny', ...(skillsDir && readable(resolve(skillsDir))) },
   skill: 'allow',
   'quilvane_*': 'allow',
 });
+
+/** For a folder outside of a repository OpenCode looks for the path without the root of the disk. */
+function readable(folder: string) {
+  const pattern = `${slashed(folder)}/**`;
+  return { [pattern]: 'allow', [pattern.replace(/^([a-z]:)?\//i, '')]: 'allow' };
+}
 
 const slashed = (path: string) => path.replaceAll('\\', '/').replace(/\/+$/, '');
