@@ -25,7 +25,7 @@ export {
   resolveExistingDir,
   TEMPLATE_DIR_NAMES,
 } from './books';
-export { readVisibleEntries } from './entries';
+export { readEntries, readVisibleEntries } from './entries';
 export {
   isPlainName,
   normalizeBookDirKey,

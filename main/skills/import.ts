@@ -1,6 +1,13 @@
 import { copyFileSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { canonicalizePlannedPath, isStrictlyInside, listZipEntries, realPath, statIfThere } from '../files';
+import {
+  canonicalizePlannedPath,
+  isStrictlyInside,
+  listZipEntries,
+  readEntries,
+  realPath,
+  statIfThere,
+} from '../files';
 import { sanitizeSkillId } from './ids';
 import { resolveStrictSkillDestDir, stage, swapStagedSkillDir } from './swaps';
 
@@ -61,7 +68,7 @@ function preflightSkillFolder(rootDir: string): void {
 /** Copies files and folders; hidden ones are left out. */
 function copyFolderStrictToStaging(srcDir: string, stagingDir: string): void {
   mkdirSync(stagingDir, { recursive: true });
-  for (const entry of readdirSync(srcDir, { withFileTypes: true })) {
+  for (const entry of readEntries(srcDir)) {
     if (entry.name.startsWith('.')) continue;
     const path = join(srcDir, entry.name);
     const target = join(stagingDir, entry.name);

@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { isAbsolute, join, relative, sep } from 'node:path';
 import { OUTLINE_DIR_NAME } from '#shared/book-folder';
 import { validateLinkedRelPath } from '#shared/book-validation';
@@ -12,6 +12,7 @@ import {
   fromWorkspace,
   isStrictlyInside,
   readBookOrderSafe,
+  readEntries,
   readStart,
   realPath,
   type ScopedBook,
@@ -40,7 +41,7 @@ export function scanOutlinePresetData(
   let fileCount = 0;
 
   const list = (path: string, relDir: string, depth: number): OutlinePresetNode[] => {
-    const entries = readdirSync(path, { withFileTypes: true })
+    const entries = readEntries(path)
       .map((entry) => ({ name: entry.name, isDir: entry.isDirectory(), isFile: entry.isFile() }))
       .filter(
         ({ name, isDir, isFile }) =>
