@@ -30,6 +30,9 @@ test.each([
   ['aux.md', false],
   ['正文/COM1', false],
   ['a.txt:b.md', false],
+  ['谁杀了他?.md', false],
+  ['未完待续.../1.md', false],
+  ['第二卷 /1.md', false],
   ['auxiliary.md', true],
 ])('on Windows %s is a document: %s', (relPath, isDocument) => {
   const read = (platform: NodeJS.Platform) => () => assertValidWorkspaceRelParts(relPath, platform);
