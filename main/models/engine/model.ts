@@ -1,7 +1,7 @@
 import type { ApiProtocol, ReasoningEffortLevel } from '#shared/records/settings';
 import { normalizeEngineBaseUrl } from '../addresses';
 import type { ResolvedConnection } from '../connections';
-import { assertSendableKey } from '../keys';
+import { assertSendableKey, isKeyOptional } from '../keys';
 
 type ThinkingLevel = 'off' | 'low' | 'medium' | 'high' | 'xhigh' | 'max';
 
@@ -36,7 +36,7 @@ export function createEngineModelFromConnection(
 ): EngineModel {
   const { id, protocol, name } = connection;
   const apiKey = connection.apiKey.trim();
-  if (!apiKey && !connection.apiKeyOptional && protocol !== 'ollama') {
+  if (!apiKey && !isKeyOptional(connection)) {
     throw new Error(`尚未配置 ${name} 的 API 密钥，请在「设置 → API 接口」填写后重试。`);
   }
   assertSendableKey(apiKey);
