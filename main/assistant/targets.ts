@@ -64,7 +64,7 @@ async function resolveBuiltin(
   const connectionId = stored.connectionId ?? stored.providerId ?? settings.activeProviderId;
   const connection = await connections.resolveConnection(connectionId, stored.modelId).catch(
     // Without the vault no model can be asked, but the conversations can still be read.
-    (): Pick<ResolvedConnection, 'id' | 'name' | 'model' | 'preset'> => {
+    (): Pick<ResolvedConnection, 'id' | 'name' | 'model' | 'providerId'> => {
       const known = settings.apiConnections?.find(({ id }) => id === connectionId);
       return { id: connectionId, name: known?.name ?? 'API 接口', model: stored.modelId || known?.defaultModel || '' };
     },
@@ -73,14 +73,14 @@ async function resolveBuiltin(
     target: withoutUndefined({
       kind: 'builtin-engine',
       connectionId: stored.connectionId ?? connection.id,
-      providerId: connection.preset?.id ?? stored.providerId,
+      providerId: connection.providerId ?? stored.providerId,
       modelId: connection.model,
       reasoningEffort: stored.reasoningEffort,
       options: stored.options,
     }),
     selectedHarness: 'builtin-engine',
     resolvedHarness: 'builtin-engine',
-    channelLabel: connection.name || connection.preset?.name || '',
+    channelLabel: connection.name,
     modelLabel: connection.model,
   };
 }

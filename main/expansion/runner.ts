@@ -226,7 +226,7 @@ export class StatelessExpansionRunner {
     const model = target.modelId === CLI_DEFAULT_MODEL_ID ? undefined : target.modelId;
     const connection = await connections.resolveConnection(first?.id ?? settings.load().activeProviderId, model);
     const { envVars } = harnesses.writeIsolatedOpencodeConfig({
-      providerId: connection.preset?.id ?? 'openai',
+      providerId: connection.providerId ?? 'openai',
       protocol: connection.protocol === 'anthropic' ? 'anthropic' : 'openai',
       baseUrl: connection.baseUrl,
       model: connection.model,

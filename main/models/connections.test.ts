@@ -127,13 +127,13 @@ test('resolves the requested connection and model, or else the assistant’s', a
   expect(await connections.resolveConnection('mine', ' x ')).toMatchObject({
     id: 'mine',
     model: 'x',
-    preset: { id: 'openai' },
+    providerId: 'openai',
   });
   expect(await connections.resolveConnection()).toMatchObject({
     id: 'ollama',
     model: 'm',
     apiKeyOptional: true,
-    preset: { id: 'ollama' },
+    providerId: 'ollama',
   });
   expect(await connections.resolveConnection('gone')).toMatchObject({ id: 'gone', name: 'API 接口', model: '' });
   settings.update({ assistantTarget: { kind: 'builtin-engine', connectionId: 'gone', modelId: 'm' } });

@@ -38,7 +38,7 @@ export interface ResolvedConnection {
   hasApiKey: boolean;
   apiKeyOptional: boolean;
   /** The built-in provider of the same id, or else "openai". Absent when there is no such connection. */
-  preset?: { id: ProviderId; name: string; apiKeyOptional: boolean };
+  providerId?: ProviderId;
 }
 
 const MAX_NAME_CHARS = 64;
@@ -96,7 +96,6 @@ export class ApiConnectionManager {
     }
     const { name, protocol, baseUrl, defaultModel, enabledModels } = connection;
     const apiKey = storedApiKey(this.vault, connection.id);
-    const apiKeyOptional = isKeyOptional(connection);
     return {
       id: connection.id,
       name,
@@ -105,8 +104,8 @@ export class ApiConnectionManager {
       model: requestedModel ?? (defaultModel || enabledModels[0] || ''),
       apiKey,
       hasApiKey: apiKey !== '',
-      apiKeyOptional,
-      preset: { id: isProviderId(connection.id) ? connection.id : 'openai', name, apiKeyOptional },
+      apiKeyOptional: isKeyOptional(connection),
+      providerId: isProviderId(connection.id) ? connection.id : 'openai',
     };
   }
 

@@ -131,12 +131,12 @@ const fingerprintOf = (
 /** OpenCode gets a configuration of its own, with the writer's connection and nothing to read but the skills. */
 async function configureOpencode(
   { services: { harnesses }, entry }: ExternalCliTurn,
-  { preset, protocol, baseUrl, model, hasApiKey, apiKey }: ResolvedConnection,
+  { providerId = 'openai', protocol, baseUrl, model, hasApiKey, apiKey }: ResolvedConnection,
   mcpUrl: string,
   mcpToken: string,
 ): Promise<Record<string, string>> {
   const { envVars } = await harnesses.writeIsolatedOpencodeConfig({
-    providerId: preset?.id ?? 'openai',
+    providerId,
     protocol: protocol === 'anthropic' ? 'anthropic' : 'openai',
     baseUrl,
     model,

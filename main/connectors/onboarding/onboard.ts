@@ -107,7 +107,7 @@ async function resolveBuiltinEngineConnection({
   const { assistantTarget: target } = settings.load();
   if (target.kind === 'external-cli') return null;
   const connection = await connections.resolveConnection(target.connectionId ?? target.providerId, target.modelId);
-  const hasKey = connection.hasApiKey || connection.apiKeyOptional || connection.preset?.apiKeyOptional;
+  const hasKey = connection.hasApiKey || connection.apiKeyOptional;
   return connection.model.trim() && hasKey ? connection : null;
 }
 
