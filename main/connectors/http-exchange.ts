@@ -89,12 +89,9 @@ function combineAbortSignal(signal?: AbortSignal): AbortSignal {
 }
 
 /** Reads a text; of one that is too long, only the beginning. */
-export async function readBoundedResponseText(
-  body: AsyncIterable<Uint8Array>,
-  maxBytes = EXTERNAL_KB_MAX_RESPONSE_BYTES,
-): Promise<string> {
+export async function readBoundedResponseText(body: AsyncIterable<Uint8Array>): Promise<string> {
   const pieces: Uint8Array[] = [];
-  let room = maxBytes;
+  let room = EXTERNAL_KB_MAX_RESPONSE_BYTES;
   for await (const piece of body) {
     pieces.push(piece.subarray(0, room));
     room -= piece.length;

@@ -26,8 +26,8 @@ export class ConnectorService extends KbConnectorStore {
     super(services.userData, services.vault, services.onChanged);
   }
 
-  buildKbConnectorProfilesPrompt(bookKey: BookKey, maxChars?: number): Promise<string> {
-    return buildKbConnectorProfilesPrompt(this, bookKey, maxChars);
+  buildKbConnectorProfilesPrompt(bookKey: BookKey): Promise<string> {
+    return buildKbConnectorProfilesPrompt(this, bookKey);
   }
 
   onboard(id: string, bookKey: BookKey) {

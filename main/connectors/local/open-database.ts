@@ -54,12 +54,12 @@ function onlyDatabase(realRoot: RealPath): string {
   throw new Error(`挂载目录中存在多个数据库文件，请通过 relPath 指定其一: ${found.join(', ')}`);
 }
 
-function listSqliteFilesInDir(realRoot: RealPath, maxEntries = MAX_SEARCHED_ENTRIES): string[] {
+function listSqliteFilesInDir(realRoot: RealPath): string[] {
   const found: string[] = [];
   let seen = 0;
   walkContainedTree(realRoot, realRoot, '', ({ relPath, isDir }) => {
     if (!isDir && isSqliteFile(relPath)) found.push(relPath);
-    return ++seen < maxEntries;
+    return ++seen < MAX_SEARCHED_ENTRIES;
   });
   return found;
 }

@@ -82,8 +82,9 @@ function startServer({ command: typed = '', args = [], cwd }: KbConnectorRecord)
   return new RunningProgram(resolveCommandBinary(command, env) ?? command, args, { cwd: folder, env });
 }
 
-function buildSanitizedStdioEnv(own: Environment = process.env): Environment {
-  const env = Object.fromEntries(SAFE_STDIO_ENV_KEYS.filter((key) => own[key]).map((key) => [key, own[key]]));
+function buildSanitizedStdioEnv(): Environment {
+  const given = SAFE_STDIO_ENV_KEYS.filter((key) => process.env[key]);
+  const env = Object.fromEntries(given.map((key) => [key, process.env[key]]));
   return env.Path && !env.PATH ? { ...env, PATH: env.Path } : env;
 }
 

@@ -15,8 +15,7 @@ export interface KbProbeArtifacts {
   sqliteSchemas: SqliteInspection[];
 }
 
-export const clampGuideChars = (text: string, maxChars = MAX_KB_PROFILE_CHARS) =>
-  shorten(text.replace(/\r\n?/g, '\n').trim(), maxChars);
+export const clampGuideChars = (text: string) => shorten(text.replace(/\r\n?/g, '\n').trim(), MAX_KB_PROFILE_CHARS);
 
 export const shownName = ({ name }: KbConnectorRecord) => sanitizeKbPromptField(name, 60);
 
