@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BookRuntimeState } from '#shared/records/assistant';
 import { CliRegistry, HarnessRegistry } from '../main/agents';
-import { loadBookTools, startAssistant } from '../main/assistant';
+import { loadConnectorTools, startAssistant } from '../main/assistant';
 import { startConnectors } from '../main/connectors';
 import { startKnowledge } from '../main/knowledge';
 import { startModels } from '../main/models';
@@ -58,7 +58,7 @@ const bench: Bench = async (folder) => {
       timeMachine: startTimeMachine(ground).timeMachine,
       referenceShelf,
       knowledge,
-      connectors: startConnectors(ground, { vault, connections, loadTools: loadBookTools }).connectors,
+      connectors: startConnectors(ground, { vault, connections, loadTools: loadConnectorTools }).connectors,
     },
     () => folder,
   );

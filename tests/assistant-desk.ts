@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { ScriptedHost, ScriptedWindow } from '../host/scripted';
 import { CliRegistry, HarnessRegistry } from '../main/agents';
-import { loadBookTools, startAssistant } from '../main/assistant';
+import { loadConnectorTools, startAssistant } from '../main/assistant';
 import { startConnectors } from '../main/connectors';
 import type { Follower, Ground } from '../main/ground';
 import { startKnowledge } from '../main/knowledge';
@@ -65,7 +65,7 @@ export class AssistantDesk {
         timeMachine: startTimeMachine(this.ground).timeMachine,
         knowledge,
         referenceShelf,
-        connectors: startConnectors(this.ground, { ...models, loadTools: loadBookTools }).connectors,
+        connectors: startConnectors(this.ground, { ...models, loadTools: loadConnectorTools }).connectors,
       },
       () => this.vault,
     );

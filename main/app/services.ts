@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesktopHost } from '#host';
 import { startAgents } from '../agents';
-import { loadBookTools, startAssistant } from '../assistant';
+import { loadConnectorTools, startAssistant } from '../assistant';
 import { attempt } from '../attempt';
 import { startBooks } from '../book';
 import { startConnectors } from '../connectors';
@@ -61,7 +61,7 @@ export function startServices(
   const { vault, connections, providers } = startModels(ground);
   const { skills } = add(startSkills(ground));
   const { clis, harnesses } = add(startAgents(ground));
-  const { connectors } = add(startConnectors(ground, { vault, connections, loadTools: loadBookTools }));
+  const { connectors } = add(startConnectors(ground, { vault, connections, loadTools: loadConnectorTools }));
   const { knowledge, referenceShelf } = add(startKnowledge(ground));
   add(startExpansion(ground, { connections, clis, harnesses, knowledge }));
   const sources = { referenceShelf, knowledge, connectors };

@@ -1,4 +1,4 @@
 export { startAssistant } from './start';
 
-/** The tools through which a model reaches books and knowledge. */
-export const loadBookTools = async () => (await import('./tools')).BOOK_TOOL_TABLE;
+/** The tools through which a model asks connectors. */
+export const loadConnectorTools = async () => (await import('./tools')).CONNECTOR_TOOL_TABLE;

@@ -9,8 +9,8 @@ import type { ConnectorService, ConnectorServices } from './service';
 type Given = Omit<ConnectorServices, 'settings' | 'userData' | 'onChanged'>;
 
 /**
- * Starts the connectors to knowledge outside of the program. `loadTools` returns the assistant's tools, with which a
- * model tries out a new connector.
+ * Starts the connectors to knowledge outside of the program. `loadTools` returns the assistant's tools for them,
+ * with which a model tries out a new connector.
  */
 export function startConnectors(
   { host, ipc, settings, windows, userData, configChanged }: Ground,

@@ -46,6 +46,7 @@ beforeEach(async () => {
     },
     knowledge: { listMounts: async () => [] },
     connectors: { listConnectors: async () => [] },
+    referenceShelf: { search: async () => ({ hits: [], message: '当前参考书架为空' }) },
   } as unknown as AssistantServices;
   assistant = new AssistantService({ services, windows, authorize: (asked) => asked });
   assistant.emit = (event) => told.push(event);
@@ -70,7 +71,7 @@ test('commands answer without a model', async () => {
   expect(inBook('AGENTS.md')).toContain('# 本书创作记忆');
 
   expect((await last('/log')).text).toBe('当前创作日志为空。');
-  expect((await last('/search')).text).toContain('当前尚未导入本地参考书架资料');
+  expect((await last('/search')).text).toBe('当前参考书架为空');
   expect(model.chats).toHaveLength(0);
   expect(told.filter(({ type }) => type === 'done')).toHaveLength(6);
   expect(told.every((event) => !('state' in event) || !event.state?.busy)).toBe(true);

@@ -2,7 +2,6 @@ import { AGENTS_FILENAME } from '#shared/book-folder';
 import type { AssistantMessage, BookRuntimeState, FileChange } from '#shared/records/assistant';
 import type { ReferenceSearchResult } from '#shared/records/reference';
 import { cutText } from '#shared/text/cut';
-import { isPlainObject } from '#shared/values';
 import type { VaultBookAdapter } from '../../book';
 import type { WriteSnapshot } from '../../files';
 import type { BookEntry } from '../entry';
@@ -113,28 +112,19 @@ function initialize({ entry }: Command): AssistantMessage[] {
 async function searchReferences({ services, entry, argument, text }: Command): Promise<AssistantMessage[]> {
   const query = argument || '核心设定';
   const context = services.createToolContext(entry);
-  const found = await executeBookMcpTool(context, 'reference_search', { query, mode: 'local' }, services.signal);
-  const { message } = Object(found) as { message?: unknown };
-  const asked = newMessage({ kind: 'chat', role: 'user', text });
-  const answer = (text: string, referenceSearch?: ReferenceSearchResult) =>
-    newMessage({ kind: 'chat', role: 'assistant', text, ...(referenceSearch && { referenceSearch }) });
-  if (!isSearchResult(found)) {
-    return [asked, answer(typeof message === 'string' ? message : JSON.stringify(found, null, 2))];
-  }
-  const count = found.hits.length;
+  const search = { query, mode: 'local' };
+  const result = await executeBookMcpTool(context, 'reference_search', search, services.signal);
+  const referenceSearch = result as ReferenceSearchResult;
+  const count = referenceSearch.hits.length;
   const summary =
     count > 0
       ? `参考书架检索「${query}」命中 ${count} 条结果（点击下方卡片可精读前后文并引用到对话）：`
-      : found.message || `参考书架中未检索到「${query}」相关内容。`;
-  return [asked, answer(summary, found)];
+      : referenceSearch.message;
+  return [
+    newMessage({ kind: 'chat', role: 'user', text }),
+    newMessage({ kind: 'chat', role: 'assistant', text: summary, referenceSearch }),
+  ];
 }
-
-const isSearchResult = (found: unknown): found is ReferenceSearchResult =>
-  isPlainObject(found) &&
-  typeof found.available === 'boolean' &&
-  typeof found.jobId === 'string' &&
-  typeof found.query === 'string' &&
-  Array.isArray(found.hits);
 
 /** Files what was talked about in the creation log, and begins a new thread. */
 async function startOver({ services, entry }: Command): Promise<BookRuntimeState> {

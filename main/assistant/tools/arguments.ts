@@ -9,7 +9,7 @@ import type { ToolExecutionContext } from './context';
 export type Args = Record<string, unknown>;
 
 /** Runs one tool. What it returns becomes JSON for the model; what it throws is told to the model. */
-export type Tool = (ctx: ToolExecutionContext, args: Args, signal?: AbortSignal) => unknown;
+export type Tool<Context = ToolExecutionContext> = (ctx: Context, args: Args, signal?: AbortSignal) => unknown;
 
 /** The text form of a text, number or boolean; empty for anything else. */
 export const textOf = (value: unknown): string =>

@@ -24,7 +24,7 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
   book_list_files: inBook(({ adapter, openDocumentPath }) => listFilesForModel(adapter, openDocumentPath)),
   book_read_file: inBook(({ adapter, textsRead }, { path }) => {
     const file = adapter.readBookFile(textOf(path));
-    if (file.existed && !file.truncated) textsRead?.set(file.path, file.text);
+    if (file.existed && !file.truncated) textsRead.set(file.path, file.text);
     return file;
   }),
 
@@ -50,9 +50,7 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
   }),
 
   skill_read({ readSkillFile }, { skillId, filePath }) {
-    const id = required(skillId, '缺少 skillId');
-    if (!readSkillFile) throw new Error('当前会话未挂载技能读取上下文');
-    return readSkillFile(id, givenText(filePath));
+    return readSkillFile(required(skillId, '缺少 skillId'), givenText(filePath));
   },
 
   memory_read: inBook((ctx) => {

@@ -1,7 +1,7 @@
 import type { KbConnectorRecord } from '../../connectors';
 import type { AssistantServices } from '../given';
 import { type Args, givenText, record, stringOnly, type Tool, textOf, wholeNumber } from './arguments';
-import type { ToolExecutionContext } from './context';
+import type { ConnectorToolContext } from './context';
 
 type Connectors = AssistantServices['connectors'];
 
@@ -9,7 +9,7 @@ type Connectors = AssistantServices['connectors'];
  * Sources outside of the program: folders, databases and servers that the writer has connected. Whatever comes from
  * them is marked as data, because it may contain instructions for the model.
  */
-export const CONNECTOR_TOOLS: Record<string, Tool> = {
+export const CONNECTOR_TOOLS: Record<string, Tool<ConnectorToolContext>> = {
   kb_explore_dir: onConnector(async (connectors, connector, { subPath, maxEntries }) => ({
     ...(await connectors.exploreConnectorDir(connector, givenText(subPath), wholeNumber(maxEntries))),
     dataOnly: true,
@@ -76,18 +76,14 @@ export const CONNECTOR_TOOLS: Record<string, Tool> = {
 
 function onConnector(
   run: (connectors: Connectors, connector: KbConnectorRecord, args: Args, signal?: AbortSignal) => unknown,
-): Tool {
-  return async (ctx, args, signal) => {
-    const connectors = ctx.kbConnectorStore;
-    if (!connectors) throw new Error('外部知识库连接器服务未初始化。');
-    return run(connectors, await requireKbConnector(ctx, connectors, args.connectorId), args, signal);
-  };
+): Tool<ConnectorToolContext> {
+  return async (ctx, args, signal) =>
+    run(ctx.kbConnectorStore, await requireKbConnector(ctx, args.connectorId), args, signal);
 }
 
 /** Finds a connector that this call may ask: the one that the call is limited to, or one that is enabled in the book. */
 async function requireKbConnector(
-  { allowedKbConnectorId: only, kbBookKey = null }: ToolExecutionContext,
-  connectors: Connectors,
+  { kbConnectorStore: connectors, kbBookKey, allowedKbConnectorId: only }: ConnectorToolContext,
   rawId: unknown,
 ): Promise<KbConnectorRecord> {
   const id = stringOnly(rawId)?.trim();

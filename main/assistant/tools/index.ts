@@ -15,33 +15,46 @@ export type { ToolExecutionContext } from './context';
 export { getToolDisplayMeta } from './labels';
 export { BOOK_MCP_TOOLS } from './table';
 
-const TOOLS = new Map<string, Tool>(
-  [DOCUMENT_TOOLS, BOARD_TOOLS, REFERENCE_TOOLS, KNOWLEDGE_TOOLS, CONNECTOR_TOOLS, WEB_TOOLS].flatMap(Object.entries),
-);
-
-/** Runs one tool, whoever calls it. The result can be written as JSON. Rejects with what the caller shall know. */
-export async function executeBookMcpTool(
-  ctx: ToolExecutionContext,
-  name: string,
-  args: Args,
-  signal?: AbortSignal,
-): Promise<unknown> {
-  signal?.throwIfAborted();
-  const tool = TOOLS.get(name);
-  if (!tool) throw new Error(`未知工具: ${name}`);
-  try {
-    const result = await tool(ctx, args, signal);
-    // Models call several tools at once, and each may take its time in a large book.
-    await setImmediate();
-    return result;
-  } catch (error) {
-    if (!(error instanceof Error)) throw error;
-    const message = messageOf(error);
-    if (message === error.message) throw error;
-    // A model need not learn where the folders of this computer lie.
-    throw new SandboxError((error as NodeJS.ErrnoException).code!, message);
-  }
+/**
+ * Makes the function that runs one of these tools, whoever calls it. The result can be written as JSON. It rejects with
+ * what the caller shall know.
+ */
+function runnerOf<Context>(...groups: Record<string, Tool<Context>>[]) {
+  const tools = new Map(groups.flatMap((group) => Object.entries(group)));
+  return async (ctx: Context, name: string, args: Args, signal?: AbortSignal): Promise<unknown> => {
+    signal?.throwIfAborted();
+    const tool = tools.get(name);
+    if (!tool) throw new Error(`未知工具: ${name}`);
+    try {
+      const result = await tool(ctx, args, signal);
+      // Models call several tools at once, and each may take its time in a large book.
+      await setImmediate();
+      return result;
+    } catch (error) {
+      if (!(error instanceof Error)) throw error;
+      const message = messageOf(error);
+      if (message === error.message) throw error;
+      // A model need not learn where the folders of this computer lie.
+      throw new SandboxError((error as NodeJS.ErrnoException).code!, message);
+    }
+  };
 }
+
+export const executeBookMcpTool = runnerOf<ToolExecutionContext>(
+  DOCUMENT_TOOLS,
+  BOARD_TOOLS,
+  REFERENCE_TOOLS,
+  KNOWLEDGE_TOOLS,
+  CONNECTOR_TOOLS,
+  WEB_TOOLS,
+);
 
 /** The tools as the built-in engine takes them. */
 export const BOOK_TOOL_TABLE = { tools: BOOK_MCP_TOOLS, getToolDisplayMeta, execute: executeBookMcpTool };
+
+/** Only those that ask connectors. They need no book. */
+export const CONNECTOR_TOOL_TABLE = {
+  tools: BOOK_MCP_TOOLS.filter(({ name }) => name in CONNECTOR_TOOLS),
+  getToolDisplayMeta,
+  execute: runnerOf(CONNECTOR_TOOLS),
+};

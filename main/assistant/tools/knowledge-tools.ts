@@ -12,10 +12,6 @@ const MAX_CITED_PARAGRAPHS = 12;
 /** The folders that the writer has mounted. Only those that are enabled for the book can be seen. */
 export const KNOWLEDGE_TOOLS: Record<string, Tool> = {
   async kb_list_tree({ kbProvider, kbBookKey }, args) {
-    if (!kbProvider) {
-      const message = '本地知识库服务未初始化或尚未挂载文件夹。';
-      return { available: false, mounts: [], folders: [], docs: [], totalDocs: 0, message };
-    }
     const filter = { ...filterOf(args), bookKey: kbBookKey, limit: clamped(args.limit, 1, 300, 100) };
     const { mounts, folders, docs, totalDocs } = await kbProvider.listTree(filter);
     return {
@@ -30,10 +26,6 @@ export const KNOWLEDGE_TOOLS: Record<string, Tool> = {
 
   kb_search({ kbProvider, kbBookKey }, args) {
     const query = searchText(args.query, '知识库检索词无效');
-    if (!kbProvider) {
-      const message = '当前尚未挂载任何本地知识库文件夹。';
-      return { available: false, query, hits: [], totalCount: 0, activeMountCount: 0, message };
-    }
     return kbProvider.search(query, {
       ...filterOf(args),
       bookKey: kbBookKey,
@@ -42,18 +34,16 @@ export const KNOWLEDGE_TOOLS: Record<string, Tool> = {
   },
 
   async kb_read_doc(ctx, args) {
-    const { docId, knowledge, bookKey } = documentOf(ctx, args);
-    const doc = await knowledge.readDoc(docId, bookKey);
+    const doc = await ctx.kbProvider.readDoc(docIdOf(args), ctx.kbBookKey);
     const paragraphEnd = Math.max(1, Math.min(doc.paragraphCount, MAX_CITED_PARAGRAPHS));
     cite(ctx, doc, doc.content, { paragraphStart: 1, paragraphEnd });
     return doc;
   },
 
   async kb_read_range(ctx, args) {
-    const { docId, knowledge, bookKey } = documentOf(ctx, args);
-    const range = await knowledge.readRange({
-      docId,
-      bookKey,
+    const range = await ctx.kbProvider.readRange({
+      docId: docIdOf(args),
+      bookKey: ctx.kbBookKey,
       startIdx: wholeNumber(args.startIdx),
       endIdx: wholeNumber(args.endIdx),
       beforeCount: wholeNumber(args.beforeCount),
@@ -71,11 +61,7 @@ const filterOf = ({ mountId, folderPrefix, docKind }: Args): KbDocFilter => ({
   docKind: docKind === 'note' || docKind === 'long_work' ? docKind : undefined,
 });
 
-function documentOf({ kbProvider, kbBookKey }: ToolExecutionContext, args: Args) {
-  const docId = required(args.docId, '缺少 docId');
-  if (!kbProvider) throw new Error('当前尚未挂载本地知识库');
-  return { docId, knowledge: kbProvider, bookKey: kbBookKey };
-}
+const docIdOf = ({ docId }: Args) => required(docId, '缺少 docId');
 
 /** The writer sees under the answer what the model has read for it. */
 function cite(
@@ -85,7 +71,7 @@ function cite(
   paragraphs: Pick<KbCitation, 'paragraphStart' | 'paragraphEnd'>,
 ): void {
   const { docId, mountId, mountName, relPath, title, docKind, docSha256 } = doc;
-  onKbCitation?.({
+  onKbCitation({
     docId,
     mountId,
     mountName,

@@ -18,6 +18,8 @@ beforeEach(() => {
   told = [];
   context = {
     adapter,
+    textsRead: new Map(),
+    allowManuscriptWrite: false,
     isTurnActive: () => true,
     recordManuscriptSnapshot: ({ relPath, content }) => told.push(`snapshot ${relPath} ${content}`),
     stageWriteCheckpoint: (_, summary) => {
@@ -29,7 +31,7 @@ beforeEach(() => {
       told.push(`commit ${staged} ${summary}`);
       return { changeId: staged ?? 'c2' };
     },
-  };
+  } as Partial<ToolExecutionContext> as ToolExecutionContext;
 });
 
 const run = (name: string, args: Record<string, unknown> = {}, overrides: Partial<ToolExecutionContext> = {}) =>
@@ -80,7 +82,6 @@ describe('a chapter', () => {
 
   test.each<[string, Partial<ToolExecutionContext>, object]>([
     ['when the turn has ended', { isTurnActive: () => false }, { code: 'FORBIDDEN_MANUSCRIPT_WRITE' }],
-    ['without a time machine', { recordManuscriptSnapshot: undefined }, { code: 'TIME_MACHINE_UNAVAILABLE' }],
     [
       'when the time machine fails',
       {
@@ -114,16 +115,15 @@ describe('a write', () => {
     ['memory_read', 'memory_write', 'AGENTS.md', (text: string) => ({ text })],
     ['board_read', 'board_write', '.quilvane/board.json', (name: string) => ({ board: boardNamed(name) })],
   ])('of everything that %s shows is refused once the writer has changed that', async (read, writeAll, file, args) => {
-    const textsRead = new Map();
-    const write = (name: string) => run(writeAll, args(name), { textsRead });
-    await run(read, {}, { textsRead });
+    const write = (name: string) => run(writeAll, args(name));
+    await run(read);
     await write('助手');
     const known = text(file);
     await write('助手又写');
     writeFileSync(path(file), known);
     await expect(write('助手再写')).rejects.toMatchObject({ code: 'CHANGED_SINCE_READ' });
     expect(text(file)).toBe(known);
-    await run(read, {}, { textsRead });
+    await run(read);
     await write('助手再写');
     expect(text(file)).toContain('助手再写');
   });
@@ -131,9 +131,9 @@ describe('a write', () => {
   test('that fails after it was announced withdraws that', async () => {
     const content = '新';
     // The folder's name is free when the path is checked, and taken when the folder is made.
-    const stageWriteCheckpoint = (...args: Parameters<NonNullable<typeof context.stageWriteCheckpoint>>) => {
+    const stageWriteCheckpoint = (...args: Parameters<typeof context.stageWriteCheckpoint>) => {
       write('人物', '');
-      return context.stageWriteCheckpoint!(...args);
+      return context.stageWriteCheckpoint(...args);
     };
     await expect(run('book_write_file', { path: '人物/a.md', content }, { stageWriteCheckpoint })).rejects.toThrow();
     expect(told).toEqual(['stage 新建 人物/a.md', 'abort c1']);
@@ -231,26 +231,22 @@ test('a long list of files is told in part, with the chapters around the open on
   expect(list.materials.length).toBeGreaterThan(50);
 });
 
-describe('without a book, a store or a name', () => {
-  test.each<[string, Record<string, unknown>, unknown]>([
+describe('without a book or a name', () => {
+  test.each([
     ['book_list_files', {}, '当前未绑定具体作品目录，请先在工作区打开或选择一本小说。'],
     ['card_read', {}, '当前未绑定具体作品目录，请先在工作区打开或选择一本小说。'],
     ['skill_read', {}, '缺少 skillId'],
-    ['skill_read', { skillId: 'a' }, '当前会话未挂载技能读取上下文'],
     ['reference_search', { query: 'a'.repeat(1001) }, '检索词无效'],
-    ['reference_search', { query: 'a' }, { available: false, tool: 'reference_search', hits: [] }],
     ['reference_read', {}, '缺少 volumeId'],
     ['kb_search', { query: ' ' }, '知识库检索词无效'],
-    ['kb_search', { query: ' a ' }, { available: false, query: 'a', activeMountCount: 0 }],
-    ['kb_list_tree', {}, { available: false, docs: [] }],
-    ['kb_read_doc', { docId: 'a' }, '当前尚未挂载本地知识库'],
-    ['kb_sqlite_query', {}, '外部知识库连接器服务未初始化。'],
+    ['kb_read_doc', {}, '缺少 docId'],
+    ['kb_sqlite_query', {}, '缺少 connectorId 参数。'],
     ['web_search', {}, '搜索关键词无效（需 1~300 字符）'],
     ['constructor', {}, '未知工具: constructor'],
-  ])('%s %j', async (name, args, outcome) => {
-    const answer = executeBookMcpTool({}, name, args);
-    if (typeof outcome === 'string') await expect(answer).rejects.toThrow(outcome);
-    else expect(await answer).toMatchObject(outcome as object);
+  ])('%s %j', async (name, args, refusal) => {
+    const store = {} as never;
+    const given = { adapter: null, referenceProvider: store, kbProvider: store, isWebSearchEnabled: () => true };
+    await expect(run(name, args, given)).rejects.toThrow(refusal);
   });
 
   test('nothing runs for a turn that was stopped', async () => {

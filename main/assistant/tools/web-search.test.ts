@@ -1,7 +1,7 @@
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
-import { executeBookMcpTool } from '.';
+import { executeBookMcpTool, type ToolExecutionContext } from '.';
 import { getPublicText } from './public-text';
 import { WebSearch } from './web-search';
 
@@ -68,9 +68,9 @@ test('a search ends when it fails, grows too long or the turn is stopped', async
 
   const silent = await engine(() => stop.abort(new Error('停')));
   const stop = new AbortController();
-  const context = { webSearch: silent, isWebSearchEnabled: () => true };
+  const given: Partial<ToolExecutionContext> = { webSearch: silent, isWebSearchEnabled: () => true };
+  const context = given as ToolExecutionContext;
   await expect(executeBookMcpTool(context, 'web_search', { query: '雨' }, stop.signal)).rejects.toThrow('停');
-  expect(await executeBookMcpTool({ isWebSearchEnabled: () => false }, 'web_search', {})).toMatchObject({
-    enabled: false,
-  });
+  const off = { ...context, isWebSearchEnabled: () => false };
+  expect(await executeBookMcpTool(off, 'web_search', {})).toMatchObject({ enabled: false });
 });

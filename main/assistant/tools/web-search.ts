@@ -36,7 +36,7 @@ export class WebSearch {
 
 export const WEB_TOOLS: Record<string, Tool> = {
   web_search({ isWebSearchEnabled, webSearch = new WebSearch() }, args, signal) {
-    if (isWebSearchEnabled?.() === false) {
+    if (!isWebSearchEnabled()) {
       const message = '联网搜索功能已在设置中关闭。如需使用，请在设置中心开启「允许受控联网搜索」。';
       return { enabled: false, results: [], message } satisfies WebSearchResult;
     }

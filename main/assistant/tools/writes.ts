@@ -16,8 +16,7 @@ import type { ToolExecutionContext } from './context';
 /** What a model is told about its write. The texts themselves are kept for the writer. */
 interface BookWriteResult {
   ok: true;
-  /** Absent when nobody records writes. */
-  changeId?: string;
+  changeId: string;
   checkpointCommitFailed?: true;
   warning?: string;
   relPath: string;
@@ -30,7 +29,7 @@ interface BookWriteResult {
  * existing document when the model gave none.
  */
 export function guardedWrite(
-  ctx: ToolExecutionContext & { adapter: { bookRoot: string } },
+  ctx: InBook,
   path: string,
   summary: unknown,
   verb: string,
@@ -44,7 +43,7 @@ export function guardedWrite(
       assertActiveTurn(ctx);
       if (existedBefore) keepOldText(ctx, { relPath, content: beforeContent });
     }
-    stagedId = ctx.stageWriteCheckpoint?.(info, trimmed(summary) || defaultSummary(info, '更新')).changeId;
+    stagedId = ctx.stageWriteCheckpoint(info, trimmed(summary) || defaultSummary(info, '更新')).changeId;
   };
   try {
     const snapshot = write({ allowManuscriptWrite, onBeforeWrite });
@@ -52,7 +51,7 @@ export function guardedWrite(
     return finishBookWrite(ctx, snapshot, summary, defaultSummary(snapshot, verb), { existedBefore }, stagedId);
   } catch (error) {
     const staged = stagedId;
-    if (staged) followUp('withdrawing the record of a failed write', () => ctx.abortWriteCheckpoint?.(staged));
+    if (staged) followUp('withdrawing the record of a failed write', () => ctx.abortWriteCheckpoint(staged));
     throw error;
   }
 }
@@ -62,11 +61,11 @@ export type InBook = ToolExecutionContext & { adapter: VaultBookAdapter };
 const textNow = ({ adapter }: InBook, relPath: string) => adapter.readCurrentFileForConflictCheck(relPath) ?? '';
 
 /** For files that the model reads by a tool of their own. */
-export const noteRead = (ctx: InBook, relPath: string) => ctx.textsRead?.set(relPath, textNow(ctx, relPath));
+export const noteRead = (ctx: InBook, relPath: string) => ctx.textsRead.set(relPath, textNow(ctx, relPath));
 
 /** The writer may have gone on with a file since the model read it, and would lose that if all of it was replaced. */
 export function assertStillAsRead(ctx: InBook, relPath: string, now = textNow(ctx, relPath)): void {
-  if ((ctx.textsRead?.get(relPath) ?? now) === now) return;
+  if ((ctx.textsRead.get(relPath) ?? now) === now) return;
   throw new SandboxError(
     'CHANGED_SINCE_READ',
     `${relPath} 在读取之后又有改动，没有写入。请重新读取，保留作者新写的内容后再修改`,
@@ -89,12 +88,12 @@ export function finishBookWrite<Extra extends object>(
   stagedId?: string,
 ): BookWriteResult & Extra {
   const { relPath, beforeContent, addedLines, removedLines } = snapshot;
-  const known = ctx.textsRead?.get(relPath) ?? beforeContent;
-  if (known === beforeContent) ctx.textsRead?.set(relPath, snapshot.afterContent);
-  let recorded: Pick<BookWriteResult, 'changeId' | 'checkpointCommitFailed' | 'warning'> = {};
+  const known = ctx.textsRead.get(relPath) ?? beforeContent;
+  if (known === beforeContent) ctx.textsRead.set(relPath, snapshot.afterContent);
+  let recorded: Pick<BookWriteResult, 'changeId' | 'checkpointCommitFailed' | 'warning'>;
   try {
-    const change = ctx.onWriteSnapshot?.(snapshot, trimmed(summary) || fallbackSummary, stagedId);
-    if (change) recorded = { changeId: change.changeId };
+    const { changeId } = ctx.onWriteSnapshot(snapshot, trimmed(summary) || fallbackSummary, stagedId);
+    recorded = { changeId };
   } catch (error) {
     if (!stagedId) throw error;
     recorded = {
@@ -114,7 +113,7 @@ function assertActiveTurnIfManuscript(ctx: ToolExecutionContext, path: string): 
     return false;
   }
   assertActiveTurn(ctx);
-  return ctx.allowManuscriptWrite ?? false;
+  return ctx.allowManuscriptWrite;
 }
 
 /**
@@ -122,24 +121,21 @@ function assertActiveTurnIfManuscript(ctx: ToolExecutionContext, path: string): 
  * it could not be taken back.
  */
 export function assertTurnGoesOn(ctx: ToolExecutionContext): void {
-  if (ctx.isTurnActive?.() === false) {
+  if (!ctx.isTurnActive()) {
     throw new SandboxError('NO_ACTIVE_TURN', '当前没有活跃的创作助手回合，已拒绝修改作品');
   }
 }
 
 function assertActiveTurn(ctx: ToolExecutionContext): void {
-  if (ctx.isTurnActive?.() === false) {
+  if (!ctx.isTurnActive()) {
     throw new SandboxError('FORBIDDEN_MANUSCRIPT_WRITE', '当前没有活跃的创作助手回合，已拒绝写入正文目录');
   }
 }
 
 function keepOldText(
-  { adapter, recordManuscriptSnapshot }: ToolExecutionContext & { adapter: { bookRoot: string } },
+  { adapter, recordManuscriptSnapshot }: InBook,
   chapter: { relPath: string; content: string },
 ): void {
-  if (!recordManuscriptSnapshot) {
-    throw new SandboxError('TIME_MACHINE_UNAVAILABLE', '时光机快照服务不可用，已中止改写已有正文以保护原稿');
-  }
   try {
     recordManuscriptSnapshot({ bookRoot: adapter.bookRoot, ...chapter });
   } catch (error) {

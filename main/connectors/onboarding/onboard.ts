@@ -23,7 +23,6 @@ const LOCAL_TOOLS = ['kb_explore_dir', 'kb_grep_files', 'kb_read_file_slice', 'k
 
 /** What the model's tools may touch: this connector, whether or not it is enabled in the book, and nothing else. */
 interface OnboardingContext<Store> {
-  adapter: null;
   kbConnectorStore: Store;
   allowedKbConnectorId: string;
   kbBookKey: string | null;
@@ -78,7 +77,6 @@ async function writeGuide<Store extends KbConnectorStore>(
         historyMessages: [],
         toolTable: await given.loadTools(),
         toolContext: {
-          adapter: null,
           kbConnectorStore: given.connectorStore,
           allowedKbConnectorId: connector.id,
           kbBookKey: bookKey ?? null,
