@@ -102,6 +102,19 @@ test('an agent reads the book through the tools that it is given, and the writer
   expect(answers).toEqual([expect.stringMatching(/^selected yes: .*沈砚是个剑客。/), 'selected yes: thanks']);
 });
 
+test('an agent that asks for permission is noticed while another panel is shown', async () => {
+  installAgent(tools, 'gemini', {}, 'protocol-agent.mjs');
+  const page = await start(assistantUses('gemini')).openBook('长夜', [['正文/第1章.md', '夜深了。']]);
+  await page.getByRole('textbox', { name: '消息' }).fill('thanks');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: '卡片', exact: true }).click();
+  const sign = page.getByRole('img', { name: '有权限请求待确认' });
+  await sign.click();
+  await page.getByRole('button', { name: '允许一次' }).click();
+  await page.getByText('selected yes: ').first().waitFor();
+  expect(await sign.count()).toBe(0);
+});
+
 test('a long answer of an agent reaches the page in few pieces, while the writer types', async () => {
   const pieces = Array.from({ length: 20_000 }, (_, at) => String(at).padStart(5, '0'));
   const line = (text: string) => JSON.stringify({ type: 'content_block_delta', delta: { type: 'text_delta', text } });
