@@ -271,7 +271,7 @@ test('what a model writes is text, whatever it holds', async () => {
   expect(await shown.locator('td').allTextContents()).toEqual(['初三', '03:26']);
 });
 
-test('whoever reads further up is left there while an answer comes', async () => {
+test('whoever reads further up is left there while an answer comes, and brought back by the next question', async () => {
   const [rest, release] = held();
   model.script.push({ text: ['第一行\n\n'.repeat(60), '最后一行'], delay: 300, hold: rest });
   await ask('写长一点');
@@ -284,11 +284,17 @@ test('whoever reads further up is left there while an answer comes', async () =>
   await replies().getByText('最后一行').waitFor();
   expect(await list.evaluate((element) => element.scrollTop)).toBe(top);
   await shot('scrolled');
+  const hidden = () => list.evaluate((each) => each.scrollHeight - each.scrollTop - each.clientHeight);
   await button('回到最新').click();
-  await expect
-    .poll(() => list.evaluate((each) => each.scrollHeight - each.scrollTop - each.clientHeight))
-    .toBeLessThan(2);
+  await expect.poll(hidden).toBeLessThan(2);
   release();
+  await button('发送消息').waitFor();
+
+  await list.hover();
+  await page.mouse.wheel(0, -600);
+  await button('回到最新').waitFor();
+  await ask('再短一点');
+  await expect.poll(hidden).toBeLessThan(2);
   await button('发送消息').waitFor();
 });
 

@@ -44,6 +44,11 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
     noteScroll();
   }
 
+  // Whoever asks wants to see the question and what comes of it, wherever the list was.
+  useLayoutEffect(() => {
+    if (busy) isNearEnd.current = true;
+  }, [busy]);
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: only new content moves the view, not a card that unfolds.
   useLayoutEffect(() => {
     if (!list.current) return;
