@@ -46,5 +46,7 @@ export interface TurnAnswer {
 export interface StreamCallbacks {
   onDelta(piece: string): void;
   onThought(piece: string): void;
+  /** The last text was thoughts, and is told once more as such. */
+  onTakenBack(text: string): void;
   onToolStep(step: ToolStep): void;
 }

@@ -272,6 +272,16 @@ test('what a model says after it has used a tool is a paragraph of its own', asy
   expect(shown(await desk.send('看'))[1]).toBe('我先看看。\n\n## 结论\n船长');
 });
 
+test('thoughts that only their end shows as such stand neither in the answer nor in the next question', async () => {
+  const read = { name: 'book_read_file', args: { path: '人物/林海.md' } };
+  desk.model.script.push({ text: '我先看看。', toolCalls: [read] }, { text: ['想一', '想\n</th', 'ink>\n\n', '船长'] });
+  const { activeThread } = await desk.send('看');
+  expect(activeThread.messages[1]).toMatchObject({ text: '我先看看。\n\n船长', thought: '想一想' });
+  expect(desk.heard()).toContainEqual(expect.objectContaining({ type: 'delta', partial: '我先看看。\n\n' }));
+  await desk.send('然后');
+  expect(JSON.stringify(desk.model.chats.at(-1)!.body.messages)).not.toContain('想一');
+});
+
 test('a long answer is told in few events', async () => {
   const pieces = Array.from({ length: 2000 }, () => '长'.repeat(50));
   desk.model.script.push({ text: pieces });

@@ -191,6 +191,14 @@ test('a model that thinks unasked gets room for the text too, the next time from
   expect(server.chats).toHaveLength(4);
 });
 
+test('thoughts that only their end shows as such are no part of the passage', async () => {
+  server.fallback = () => ({ text: ['让我想', '想。\n</think>\n\n大雨', '倾盆。'] });
+  expect(await generate(board)).toMatchObject({ ok: true, data: { text: '大雨倾盆。' } });
+  expect(board.sent.at(-2)!.payload).toMatchObject({ accumulated: '大雨倾盆。' });
+  await generate(board);
+  expect(server.chats.map(({ body }) => body.max_tokens)).toEqual([900, 8192]);
+});
+
 test('the model is told of the saved style and of real technique cards only', async () => {
   ground.settings.update({ expansionPrefs: { stylePrompt: '冷峻' } as ExpansionPrefs });
   const told = async (request: object) => {

@@ -72,7 +72,7 @@ export class ExpansionContractError extends Error {
 /** Writes passages into the gaps of chapters. Nothing of them is kept. */
 export class StatelessExpansionRunner {
   #swept: Promise<void> | undefined;
-  /** The models whose thoughts once left too little room for a passage, each after its connection. */
+  /** The models that have thought unasked, each after its connection. */
   readonly #thinkers = new Set<string>();
 
   constructor(private readonly services: ExpansionServices) {}
@@ -166,6 +166,11 @@ export class StatelessExpansionRunner {
           write(text);
         },
         onThought: () => write(''),
+        onTakenBack: () => {
+          this.#thinkers.add(key);
+          chars = 0;
+          restart();
+        },
       });
       // A text that was cut off with fewer characters than it had tokens lost the rest to thoughts, shown or not.
       if (!isCut || chars >= maxOutputTokens || maxOutputTokens >= ENOUGH_TOKENS) return;

@@ -17,7 +17,8 @@ export function buildStreamCallbacks(turn: RunningTurn, emit: Emit): StreamCallb
   let hasEnded = false;
   /** A tool has begun since the last text. */
   let isNewParagraph = false;
-  const text = joinPieces((delta) => emit({ bookKey, type: 'delta', requestId, delta, partial: turn.partial }));
+  const tellText = (delta: string) => emit({ bookKey, type: 'delta', requestId, delta, partial: turn.partial });
+  const text = joinPieces(tellText);
   const thought = joinPieces((delta) =>
     emit({ bookKey, type: 'thought', requestId, delta, partialThought: turn.partialThought }),
   );
@@ -35,6 +36,12 @@ export function buildStreamCallbacks(turn: RunningTurn, emit: Emit): StreamCallb
       if (hasEnded) return;
       turn.partialThought = append(turn.partialThought, piece);
       thought.add(piece, turn.partialThought.length);
+    },
+    onTakenBack(piece) {
+      if (hasEnded) return;
+      turn.partial = turn.partial.slice(0, -piece.length);
+      text.drop();
+      tellText('');
     },
     onToolStep(step) {
       if (hasEnded) return;

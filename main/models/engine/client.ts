@@ -35,6 +35,8 @@ export interface Question {
   signal: AbortSignal;
   onText?(text: string): void;
   onThought?(text: string): void;
+  /** All that the answer has told as text was thoughts, and is told once more as such. */
+  onTakenBack?(text: string): void;
 }
 
 export interface ToolCall {
@@ -57,12 +59,28 @@ export interface Answer {
  * HTTP status, if there was one, and says "ended without finish_reason" for an answer that was cut off.
  */
 export async function askModel(model: EngineModel, question: Question): Promise<Answer> {
-  const { systemPrompt, messages, tools, maxOutputTokens, signal, onText = () => {}, onThought = () => {} } = question;
+  const { systemPrompt, messages, tools, maxOutputTokens, signal, onText, onThought, onTakenBack } = question;
   const content: AssistantContent = [];
   const calls: ToolCall[] = [];
   /** The parts of the answer that are still being written, by the ids that the library gives them. */
   const open = new Map<string, { text: string; providerOptions?: Options['providerOptions'] }>();
-  const text = tellThoughtsApart(onText, onThought);
+  /** The text of the answer, and the thoughts that came in it. */
+  let said = { text: '' };
+  const thought = { type: 'reasoning' as const, text: '' };
+  const text = tellThoughtsApart({
+    onText(piece) {
+      said.text += piece;
+      onText?.(piece);
+    },
+    onThought(piece) {
+      thought.text += piece;
+      onThought?.(piece);
+    },
+    onTakenBack(piece) {
+      said.text = '';
+      onTakenBack?.(piece);
+    },
+  });
   let hasEnded = false;
   let isCut = false;
   let providerOptions: Options['providerOptions'];
@@ -88,6 +106,7 @@ export async function askModel(model: EngineModel, question: Question): Promise<
         case 'reasoning-start': {
           const written = { text: '', providerOptions: part.providerMetadata };
           open.set(part.id, written);
+          if (part.type === 'text-start') said = written;
           content.push(Object.assign(written, { type: part.type === 'text-start' ? 'text' : 'reasoning' } as const));
           break;
         }
@@ -100,13 +119,13 @@ export async function askModel(model: EngineModel, question: Question): Promise<
           // The vendor's signature of a thought comes last.
           written.providerOptions = part.providerMetadata ?? written.providerOptions;
           if (!('delta' in part) || !part.delta) break;
-          written.text += part.delta;
           if (part.type === 'text-delta') {
             count(part.delta);
             text.add(part.delta);
           } else {
+            written.text += part.delta;
             count(part.delta, 'thoughts');
-            onThought(part.delta);
+            onThought?.(part.delta);
           }
           break;
         }
@@ -143,7 +162,7 @@ export async function askModel(model: EngineModel, question: Question): Promise<
   return {
     message: {
       role: 'assistant',
-      content: content.filter((part) => part.type !== 'text' || part.text),
+      content: [...(thought.text ? [thought] : []), ...content.filter((part) => part.type !== 'text' || part.text)],
       providerOptions,
     },
     calls,

@@ -45,6 +45,8 @@ export interface EngineTurnOptions<Context = unknown> {
   signal: AbortSignal;
   onDelta?(text: string): void;
   onThought?(text: string): void;
+  /** The last text was thoughts, and is told once more as such. */
+  onTakenBack?(text: string): void;
   /** Called with "running", and later with "done" or "error" for the same id. Tools run one after the other. */
   onToolStep?(step: ToolStep): void;
 }

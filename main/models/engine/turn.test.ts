@@ -249,9 +249,14 @@ test.each([
   [['<think>想了太久</th'], '想了太久</th', ''],
   [['<thi'], '', '<thi'],
   [['雨<think>停</think>'], '', '雨<think>停</think>'],
-])('thoughts that come as text between tags are no text: %j', async (pieces, thought, text) => {
-  server.script.push({ text: pieces });
-  expect(await run()).toMatchObject({ thought, text });
+  [['想一', '<想\n</thi', 'nk>\n', '\n雨停了', '。'], '想一<想\n', '雨停了。'],
+  [['</think>\n雨</think>'], '', '雨</think>'],
+])('thoughts that come as text before a tag are no text: %j', async (pieces, thought, text) => {
+  const toolCalls = [{ name: 'read', args: { path: '甲' } }];
+  server.script.push({ text: '先看', toolCalls }, { text: pieces, toolCalls }, { text: '。' });
+  expect(await run(tools(() => 1))).toMatchObject({ thought, text: `先看${text}。` });
+  const [message] = server.chats[2]!.body.messages.slice(-2);
+  expect([message.reasoning_content ?? '', message.content ?? '']).toEqual([thought, text]);
 });
 
 test.each(PROTOCOLS)('%s: an error in the vendor’s own form is told too', async (protocol) => {

@@ -38,6 +38,10 @@ export async function runTurn<Context>(options: EngineTurnOptions<Context>): Pro
           turn.thought += text;
           options.onThought?.(text);
         },
+        onTakenBack(text) {
+          turn.text = turn.text.slice(0, -text.length);
+          options.onTakenBack?.(text);
+        },
       });
     } catch (error) {
       signal.throwIfAborted();
