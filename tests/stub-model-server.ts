@@ -13,6 +13,8 @@ export interface StubReply {
   tooLong?: boolean;
   /** Why the answer ended, in the server's own word. */
   end?: string;
+  /** An event behind everything else, in a form of the server's own. */
+  event?: object;
   /** Milliseconds before each piece. */
   delay?: number;
   /** Everything but the end has been sent when this is awaited. A client that aborts ends the wait. */
@@ -126,6 +128,7 @@ export class StubModelServer {
       if (reply.delay) await Promise.race([sleep(reply.delay), gone]);
       response.write(event);
     }
+    if (reply.event) response.write(`data: ${JSON.stringify(reply.event)}\n\n`);
     if (reply.hold) await Promise.race([reply.hold, gone]);
     if (reply.cut === 'broken') response.destroy();
     if (!reply.cut) response.write(end);

@@ -143,7 +143,7 @@ test.each([
   [{ status: 402 }, 'EXPAND_BILLING', '我的 账户余额不足（HTTP 402）。'],
   [{ status: 429 }, 'EXPAND_RATE_LIMIT', '我的 请求过于频繁或触发限流（HTTP 429），请稍后重试。'],
   [{ status: 500, json: { error: { message: '坏了' } } }, 'EXPAND_NETWORK', '我的 扩写失败：HTTP 500: 坏了'],
-  [{ json: { msg: '额度用完' } }, 'EXPAND_NETWORK', '我的 扩写失败：{"msg":"额度用完"}'],
+  [{ json: { msg: '额度用完' } }, 'EXPAND_NETWORK', '我的 扩写失败：额度用完'],
   [{ text: '半', cut: true }, 'EXPAND_NETWORK', '我的 扩写失败：回复在写完前中断了，请重试。'],
   [
     { text: ' 夜深了，四下无人。夜深了，四下无人。' },

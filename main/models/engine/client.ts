@@ -173,16 +173,21 @@ export async function askModel(model: EngineModel, question: Question): Promise<
 /** Texts that were cut in the middle of a character would make vendors refuse the request. */
 export const wellFormed = (text: string) => text.replace(/\p{Surrogate}/gu, '\uFFFD');
 
-/** The libraries' errors have these too. `data` is the vendor's error, when it has the form that they know. */
+/**
+ * The libraries' errors have these too. `data` is the vendor's error, when it has the form that they know, and `value` what
+ * came in a stream in a form that they don't.
+ */
 interface RequestError extends Error {
   statusCode?: number;
   responseBody?: string;
   data?: unknown;
+  value?: unknown;
 }
 
 function describe(error: unknown): string {
   if (!(error instanceof Error)) return typeof error === 'string' ? error : (JSON.stringify(error) ?? '');
-  const { cause, statusCode, responseBody = '', data }: RequestError = error;
+  const { cause, statusCode, responseBody = '', data, value }: RequestError = error;
+  if (value) return describe(value);
   // Without the cause it would only say that a successful answer failed.
   if (cause instanceof Error && statusCode === 200) return describe(cause);
   if (statusCode && isAboutMoney(responseBody)) return 'HTTP 402';
@@ -202,12 +207,12 @@ const fetchStream: typeof fetch = async (address, init) => {
     const reason = await textWithin(MAX_ERROR_BYTES, answer.body, '').catch(() => '');
     return new Response(reason || null, answer);
   }
-  // Only the text tells: some servers call their events JSON.
+  // Only the text tells: some servers call their events JSON, and older ones of llama.cpp have a field "error" for errors.
   const [start, events] = answer.body.tee();
   const reader = start.getReader();
   const { value = [] } = await reader.read();
   void reader.cancel();
-  if (/^\s*[{[<]/.test(Buffer.from(value).toString('latin1'))) {
+  if (/^\s*(error:\s*)?[{[<]/.test(Buffer.from(value).toString('latin1'))) {
     throw new Error(await textWithin(MAX_ERROR_BYTES, events, TOO_LONG));
   }
   return new Response(events.pipeThrough(shortEvents()), answer);

@@ -1,4 +1,5 @@
 import { cutText } from '#shared/text/cut';
+import { attempt } from '../../attempt';
 
 const MAX_MESSAGE_CHARS = 240;
 /** The rest of a message is not searched: a server may say so much that this would take minutes. */
@@ -11,6 +12,13 @@ const MAX_SEARCHED_CHARS = 4000;
 export const isAboutMoney = (refusal: string) =>
   /insufficient.?(balance|quota)|balance.{0,9}(insufficient|too low)|overdue|arrearage|FreeTierOnly|any credits|available credits|余额不足|欠费/i.test(
     refusal,
+  );
+
+/** Vendors wrap what they say of an error in JSON, each in a form of its own. Beside a message, `error` is just a name. */
+const withoutWrapping = (refusal: string) =>
+  refusal.replace(
+    /\{.*?"\w*(?:message|msg|detail|error(?!.*"message"))"\s*:\s*("(?:[^"\\]|\\.)+").*/is,
+    (whole, words) => attempt(() => JSON.parse(words)) ?? whole,
   );
 
 /**
@@ -32,7 +40,7 @@ export function describeModelFailure(
   if (/\b429\b|rate.?limit/is.test(reason)) {
     return { kind: 'rate-limit', message: `${name} 请求过于频繁或触发限流（HTTP 429），请稍后重试。` };
   }
-  return { kind: 'other', message: other(cutText(reason, MAX_MESSAGE_CHARS)) };
+  return { kind: 'other', message: other(cutText(withoutWrapping(reason), MAX_MESSAGE_CHARS)) };
 }
 
 /** Whether the client's message is about an answer that was cut off. */

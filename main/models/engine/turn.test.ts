@@ -264,6 +264,18 @@ test.each(PROTOCOLS)('%s: an error in the vendor’s own form is told too', asyn
   await expect(run({ connection: connect({ protocol }) })).rejects.toThrow(/HTTP 400: .*模型不存在/);
 });
 
+test.each([
+  { error: { message: '显存 "不足"', type: 'server_error', code: 500 } },
+  { object: 'error', message: '显存 "不足"', code: 500 },
+  { error: 'server_error', message: '显存 "不足"' },
+  { error: '显存 "不足"' },
+])('of the error %j in a stream or in place of one its reason is told', async (event) => {
+  for (const reply of [{ text: '半', event }, { json: event }]) {
+    server.script.push(reply);
+    await expect(run()).rejects.toThrow(/^模型接口请求失败（我的接口）：显存 "不足"$/);
+  }
+});
+
 test.each(PROTOCOLS)('%s: a stream that was cut off is no answer, and its tools do not run', async (protocol) => {
   const execute = vi.fn();
   for (const cut of [true, 'broken'] as const) {
