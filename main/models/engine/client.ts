@@ -1,4 +1,6 @@
+import { randomUUID } from 'node:crypto';
 import type { createAnthropic } from '@ai-sdk/anthropic';
+import { isPlainObject } from '#shared/values';
 import { attempt } from '../../attempt';
 import { fetchWithoutRedirect } from '../../fetch';
 import { textWithin } from '../../text-within';
@@ -89,6 +91,11 @@ export async function askModel(model: EngineModel, question: Question): Promise<
     charsLeft[kind] -= written.length;
     if (charsLeft[kind] < 0) throw new Error('回答过长，已停止');
   };
+  const call = (id: string, name: string, args: unknown, providerOptions?: Options['providerOptions']) => {
+    calls.push({ id, name, args });
+    if (calls.length > MAX_CALLS) throw new Error('回答过长，已停止');
+    content.push({ type: 'tool-call', toolCallId: id, toolName: name, input: args ?? {}, providerOptions });
+  };
   try {
     signal.throwIfAborted();
     const client = await clientOf(model);
@@ -133,15 +140,17 @@ export async function askModel(model: EngineModel, question: Question): Promise<
           count(part.delta);
           break;
         case 'tool-call': {
-          const { toolCallId, toolName, input, providerMetadata: providerOptions } = part;
+          const { toolCallId, toolName, input, providerMetadata } = part;
           const args: unknown = attempt(() => JSON.parse(input || '{}'));
-          calls.push({ id: toolCallId, name: toolName, args });
-          if (calls.length > MAX_CALLS) throw new Error('回答过长，已停止');
-          content.push({ type: 'tool-call', toolCallId, toolName, input: args ?? {}, providerOptions });
+          call(toolCallId, toolName, args, providerMetadata);
           break;
         }
-        case 'error':
-          throw part.error;
+        case 'error': {
+          const unread = callsWithObjects(part.error);
+          if (unread.length === 0) throw part.error;
+          for (const { id, function: called } of unread) call(id ?? randomUUID(), called.name, called.arguments);
+          break;
+        }
         case 'finish': {
           const { unified, raw } = part.finishReason;
           if (raw && FILTERED.test(raw)) throw new Error('服务方的内容审查中断了回答');
@@ -168,6 +177,18 @@ export async function askModel(model: EngineModel, question: Question): Promise<
     calls,
     isCut,
   };
+}
+
+interface SentCall {
+  id?: string;
+  function: { name: string; arguments: unknown };
+}
+
+/** Some servers send the arguments of tools as objects, not as texts, and the library takes the event for an error. */
+function callsWithObjects(error: unknown): SentCall[] {
+  const { value } = Object(error) as { value?: { choices?: { delta?: { tool_calls?: SentCall[] } }[] } };
+  const calls = value?.choices?.[0]?.delta?.tool_calls ?? [];
+  return calls.every((call) => call.function?.name && isPlainObject(call.function.arguments)) ? calls : [];
 }
 
 /** Texts that were cut in the middle of a character would make vendors refuse the request. */

@@ -121,6 +121,15 @@ test('an argument that is null counts as not given', async () => {
   expect(log).toContainEqual(expect.stringContaining('error read read undefined 工具参数无效'));
 });
 
+test('a tool runs also when the server sends its arguments as an object', async () => {
+  const sent = { index: 0, id: 'a', function: { name: 'read', arguments: { path: '甲' } } };
+  const event = { choices: [{ index: 0, delta: { role: 'assistant', tool_calls: [sent] } }] };
+  server.script.push({ text: '我看看', event, end: 'tool_calls' }, { text: '，好了' });
+  const { text, log } = await run(tools(() => 1));
+  expect([text, log]).toEqual(['我看看，好了', expect.arrayContaining(['done read read 甲'])]);
+  expect(server.chats[1]!.body.messages.at(-2).tool_calls[0].function.arguments).toBe('{"path":"甲"}');
+});
+
 test('the tools of the last round run, and the writer is told that it was the last', async () => {
   server.fallback = () => ({ text: '再看', toolCalls: [{ name: 'read', args: { path: '甲' } }] });
   const execute = vi.fn(() => 1);
