@@ -74,6 +74,7 @@ test.each([
   [{ status: 401 }, 'HTTP_401', '鉴权失败（401/403），请检查 API 密钥是否有效。'],
   [{ status: 402 }, 'HTTP_402', '账户余额不足（HTTP 402）。'],
   [{ status: 403, json: { message: 'Your balance is insufficient' } }, 'HTTP_402', '账户余额不足（HTTP 402）。'],
+  [{ status: 403, json: { message: 'Model disabled.' } }, 'HTTP_403', '请求失败（HTTP 403）：Model disabled.'],
   [{ status: 500, json: 'key' }, 'HTTP_500', '请求失败（HTTP 500），请检查接口地址与模型名称。'],
   [{ json: { choices: [] } }, 'INVALID_RESPONSE', '接口未返回有效回复，请检查接口地址与模型名称。'],
   [{ status: 302, headers: { location: '/v1/models' } }, 'NETWORK_ERROR', '连接失败：unexpected redirect'],

@@ -12,7 +12,7 @@ import { protocolOf } from '../settings';
 import { textWithin } from '../text-within';
 import { timeLimit } from '../time-limit';
 import { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
-import { isAboutMoney } from './engine/errors';
+import { isAboutMoney, reasonBesideKey } from './engine/errors';
 import { assertSendableKey, isKeyOptional } from './keys';
 import type { ProviderPreset } from './presets';
 
@@ -51,7 +51,7 @@ async function fetchRemoteApiModels(endpoint: Endpoint): Promise<ModelListResult
   // One limit for everything that follows.
   const signal = timeLimit(FETCH_MODELS_TIMEOUT_MS);
   const list = async (url: string) =>
-    extractModelIdsFromResponse(await requestModelsJson(url, headersFor(protocol, apiKey), signal), protocol);
+    extractModelIdsFromResponse(await requestModelsJson(url, endpoint, signal), protocol);
   const modelsUrl = buildModelsEndpointUrl(baseUrl, protocol);
   try {
     if (protocol === 'ollama') {
@@ -83,11 +83,13 @@ function buildChatTestEndpointUrl(baseUrl: string, protocol: ApiProtocol): strin
   return address + (protocol === 'anthropic' ? '/v1/messages' : '/chat/completions');
 }
 
-async function requestModelsJson(url: string, headers: Record<string, string>, signal: AbortSignal): Promise<unknown> {
-  const response = await fetchWithoutRedirect(url, { headers, signal });
+async function requestModelsJson(url: string, { protocol, apiKey }: Endpoint, signal: AbortSignal): Promise<unknown> {
+  const response = await fetchWithoutRedirect(url, { headers: headersFor(protocol, apiKey), signal });
   if (response.ok) return readResponseJsonWithLimit(response, MAX_MODELS_RESPONSE_BYTES);
-  await response.body?.cancel();
+  const refusal = await readRefusal(response, apiKey);
   const { status } = response;
+  const reason = status === 403 && reasonBesideKey(refusal);
+  if (reason) throw new Error(`获取模型列表失败（HTTP 403）：${reason}`);
   if (status === 401 || status === 403) throw new Error('鉴权失败（401/403），请检查 API 密钥是否有效。');
   if (status === 404) throw new Error('服务端未提供模型列表接口（HTTP 404），请在下方手动添加模型名称。');
   throw new Error(`获取模型列表失败（HTTP ${status}），请检查接口地址与密钥。`);
@@ -229,7 +231,7 @@ async function askForReply(
       body: JSON.stringify({ ...body, ...changes }),
       signal,
     });
-    return { response, refusal: response.ok ? '' : await readRefusal(response) };
+    return { response, refusal: response.ok ? '' : await readRefusal(response, apiKey) };
   };
   try {
     let { response, refusal } = await ask({ max_tokens: 16 });
@@ -242,11 +244,13 @@ async function askForReply(
     const latencyMs = elapsed();
     if (!response.ok) {
       const status = isAboutMoney(refusal) ? 402 : response.status;
-      // Some servers repeat the key.
-      const shown = apiKey ? refusal.replaceAll(apiKey, '***') : refusal;
+      const reason = reasonBesideKey(refusal);
       const message =
-        { 401: messages.refused, 403: messages.refused, 402: '账户余额不足（HTTP 402）。' }[status] ??
-        messages.failed(status, shown);
+        {
+          401: messages.refused,
+          402: '账户余额不足（HTTP 402）。',
+          403: reason ? `请求失败（HTTP 403）：${reason}` : messages.refused,
+        }[status] ?? messages.failed(status, refusal);
       return failed(test, `HTTP_${status}`, message, latencyMs);
     }
     const answer = await readResponseJsonWithLimit(response, MAX_TEST_RESPONSE_BYTES);
@@ -275,8 +279,11 @@ function reasonOf(error: unknown): string {
   return (cause instanceof Error && cause.message) || message;
 }
 
-/** What a server says of its refusal; empty when that is long or cannot be read. */
-const readRefusal = (response: Response) => readResponseTextWithLimit(response, MAX_ERROR_BODY_BYTES).catch(() => '');
+/** What a server says of its refusal; empty when that is long or cannot be read. Some servers repeat the key. */
+async function readRefusal(response: Response, apiKey: string): Promise<string> {
+  const refusal = await readResponseTextWithLimit(response, MAX_ERROR_BODY_BYTES).catch(() => '');
+  return apiKey ? refusal.replaceAll(apiKey, '***') : refusal;
+}
 
 async function readResponseJsonWithLimit(response: Response, maxBytes: number): Promise<unknown> {
   const text = await readResponseTextWithLimit(response, maxBytes);

@@ -22,6 +22,15 @@ const withoutWrapping = (refusal: string) =>
   );
 
 /**
+ * The reason for the status 403 when it is not the key: vendors refuse also models, countries, and people whose names they
+ * haven't verified. Empty when it may be the key.
+ */
+export function reasonBesideKey(refusal: string): string {
+  const reason = cutText(withoutWrapping(refusal.trim()), MAX_MESSAGE_CHARS);
+  return /^<|key|token|forbidden|unauthori[sz]ed|密钥|令牌/i.test(reason) ? '' : reason;
+}
+
+/**
  * What the writer reads of an error that a vendor has sent. `other` makes the sentence for failures that are not
  * known.
  */
@@ -31,7 +40,8 @@ export function describeModelFailure(
   other: (reason: string) => string,
 ): { kind: 'auth' | 'billing' | 'rate-limit' | 'other'; message: string } {
   const reason = cutText(raw.trim(), MAX_SEARCHED_CHARS) || '未知模型错误';
-  if (/\b40[13]\b|unauthorized|authentication|invalid.*api.?key/is.test(reason)) {
+  const [, refusal = ''] = /^HTTP 403: (.*)/s.exec(reason) ?? [];
+  if (!reasonBesideKey(refusal) && /\b40[13]\b|unauthorized|authentication|invalid.*api.?key/is.test(reason)) {
     return { kind: 'auth', message: `${name} 鉴权失败（401/403），请检查 API Key 是否有效。` };
   }
   if (/\b402\b|payment required|insufficient.?balance/is.test(reason)) {

@@ -253,6 +253,16 @@ test.each([
 });
 
 test.each([
+  ['Country, region, or territory not supported', 'HTTP 403: Country, region, or territory not supported'],
+  ['该模型需要实名认证', '模型接口请求失败（我的接口）：HTTP 403: 该模型需要实名认证'],
+  ['Your API key does not have permission to use the specified resource.', '请检查 API Key 是否有效'],
+])('after the refusal “%s” the writer looks for the right thing', async (message, told) => {
+  server.script.push({ status: 403, json: { error: { message } } }, { status: 403, json: { code: 1, message } });
+  await expect(run()).rejects.toThrow(told);
+  await expect(run()).rejects.toThrow(told);
+});
+
+test.each([
   [['\n<th', 'ink>想', '一<想</thi', 'nk>\n', '\n雨停了', '。'], '想一<想', '雨停了。'],
   [['<think></think>雨'], '', '雨'],
   [['<think>想了太久</th'], '想了太久</th', ''],
