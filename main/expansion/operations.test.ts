@@ -196,7 +196,12 @@ test('thoughts that only their end shows as such are no part of the passage', as
   expect(await generate(board)).toMatchObject({ ok: true, data: { text: '大雨倾盆。' } });
   expect(board.sent.at(-2)!.payload).toMatchObject({ accumulated: '大雨倾盆。' });
   await generate(board);
-  expect(server.chats.map(({ body }) => body.max_tokens)).toEqual([900, 8192]);
+  const ended = server.fallback;
+  server.fallback = (request) =>
+    request.body.max_tokens < 4096 ? { text: 'Okay, let me see. '.repeat(200), tooLong: true } : ended(request);
+  useTarget({ modelId: 'english' });
+  expect(await generate(board)).toMatchObject({ ok: true, data: { text: '大雨倾盆。' } });
+  expect(server.chats.map(({ body }) => body.max_tokens)).toEqual([900, 8192, 900, 8192]);
 });
 
 test('the model is told of the saved style and of real technique cards only', async () => {

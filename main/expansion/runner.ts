@@ -172,8 +172,10 @@ export class StatelessExpansionRunner {
           restart();
         },
       });
-      // A text that was cut off with fewer characters than it had tokens lost the rest to thoughts, shown or not.
-      if (!isCut || chars >= maxOutputTokens || maxOutputTokens >= ENOUGH_TOKENS) return;
+      // A token is one or two Chinese characters. A text that was cut off with fewer lost the rest to thoughts, shown or
+      // not, and one with more is itself thoughts, in English: only their end would have told.
+      const isPassage = chars >= maxOutputTokens && chars < 2 * maxOutputTokens;
+      if (!isCut || isPassage || maxOutputTokens >= ENOUGH_TOKENS) return;
       this.#thinkers.add(key);
       restart();
       await ask(ENOUGH_TOKENS);
