@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import type { ManuscriptEditPermissionState } from '#shared/records/assistant';
 import type { ChannelTarget } from '#shared/records/settings';
-import { SandboxError } from '../errors';
+import { messageOf, SandboxError } from '../errors';
 import { atomicWriteJson, normalizePathKey } from '../files';
 import { computeIntegrityMac, verifyIntegrityMac } from './checkpoints';
 import type { BookEntry } from './entry';
@@ -91,7 +91,7 @@ export class ManuscriptPermissionStore {
     } catch (error) {
       throw new SandboxError(
         'PERMISSION_EPOCH_WRITE_FAILED',
-        `权限防重放纪元持久化失败，已中止正文编辑权限变更：${(error as Error).message}`,
+        `权限防重放纪元持久化失败，已中止正文编辑权限变更：${messageOf(error as Error)}`,
       );
     }
     this.epoch = epoch;

@@ -12,6 +12,7 @@ import { cutText } from '#shared/text/cut';
 import { trimRepeatedContext } from '#shared/text/expansion-context';
 import { trimmedText } from '#shared/values';
 import type { CliRegistry, HarnessRegistry } from '../agents';
+import { messageOf } from '../errors';
 import { joinPieces } from '../join-pieces';
 import {
   type ApiConnectionManager,
@@ -220,7 +221,7 @@ export class StatelessExpansionRunner {
       return { text, model, provider: provider || id };
     } catch (error) {
       if (error instanceof ExpansionContractError) throw error;
-      throw new ExpansionContractError('EXPAND_NETWORK', error instanceof Error ? error.message : String(error));
+      throw new ExpansionContractError('EXPAND_NETWORK', error instanceof Error ? messageOf(error) : String(error));
     } finally {
       await rm(scratchCwd, { recursive: true, force: true }).catch(() => {});
     }

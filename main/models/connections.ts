@@ -175,6 +175,14 @@ export class ApiConnectionManager {
     return this.listConnections();
   }
 
+  areKeysLost = (): Promise<boolean> => this.vault.isLost();
+
+  /** Lets keys be typed in again where those that are stored cannot be decrypted any more. */
+  async setLostKeysAside(): Promise<ListedApiConnection[]> {
+    await this.vault.setLostAside();
+    return this.listConnections();
+  }
+
   async fetchModels(payload: ProbeConnectionPayload): Promise<ModelListResult> {
     const { probeFetchConnectionModels } = await import('./probes');
     return probeFetchConnectionModels(await this.#keyFor(payload), payload);

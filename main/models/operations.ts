@@ -27,6 +27,8 @@ export function registerModelIpcHandlers(
     'settings:listApiConnections': () => connections.listConnections(),
     'settings:saveApiConnection': (payload) => thenNotify(connections.saveConnection(payload)),
     'settings:deleteApiConnection': (id) => thenNotify(connections.deleteConnection(String(id ?? ''))),
+    'settings:areKeysLost': () => connections.areKeysLost(),
+    'settings:setLostKeysAside': () => thenNotify(connections.setLostKeysAside()),
     'settings:fetchApiModels': (payload) => connections.fetchModels(payload),
     'settings:testApiConnection': (payload) => connections.testConnection(payload),
   });

@@ -91,7 +91,8 @@ test.each<[string, () => void, string]>([
     expect(use).toThrow(expect.objectContaining({ name: 'SecretVaultError', code }));
   }
   expect(readFileSync(vaultPath, 'utf8')).toBe(damaged);
-  if (code === 'VAULT_CORRUPT') rmSync(`${vaultPath}.key`, { force: true });
+  expect(await vault.isLost()).toBe(code !== 'SAFE_STORAGE_UNAVAILABLE');
+  if (code === 'VAULT_CORRUPT') await vault.setLostAside();
   vault.clear();
   expect(vault.listKeys()).toEqual([]);
 });

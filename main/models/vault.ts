@@ -1,12 +1,12 @@
 import { createCipheriv, createDecipheriv, randomBytes, scryptSync } from 'node:crypto';
 import { existsSync, lstatSync, readFileSync } from 'node:fs';
 import { hostname, userInfo } from 'node:os';
-import { resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import type { SecretCipher, SecretStore } from '#host';
 import { APP_ID } from '#shared/app';
 import { isPlainObject } from '#shared/values';
 import { attempt } from '../attempt';
-import { atomicWriteFile, atomicWriteJson } from '../files';
+import { asideName, atomicWriteFile, atomicWriteJson, rename } from '../files';
 
 class SecretVaultError extends Error {
   override readonly name = 'SecretVaultError';
@@ -31,7 +31,7 @@ type Secrets = Map<string, string>;
 
 /**
  * Every secret of the application, by name, in one encrypted file. Each call reads the file, and each change writes
- * it anew. A file that cannot be decrypted makes every call fail, and only `clear` replaces it.
+ * it anew. A file that cannot be decrypted makes every call fail, until it is cleared or set aside.
  */
 export class SecretVault {
   readonly #path: string;
@@ -113,6 +113,26 @@ export class SecretVault {
   /** Deletes all secrets, also those that can no longer be read. */
   clear(): void {
     this.#write(new Map());
+  }
+
+  /** Whether this computer cannot decrypt the file, also not later: with a locked keyring nothing is lost. */
+  async isLost(): Promise<boolean> {
+    await this.unlock();
+    try {
+      this.#read();
+      return false;
+    } catch (error) {
+      return error instanceof SecretVaultError && error.code !== 'SAFE_STORAGE_UNAVAILABLE';
+    }
+  }
+
+  /** Begins anew when the file is lost. It stays beside the new one, under another name. */
+  async setLostAside(): Promise<void> {
+    if (!(await this.isLost())) return;
+    const setAside = (path: string) => rename(path, join(dirname(path), asideName(basename(path))));
+    // No new vault could be written with a damaged key.
+    if (attempt(() => this.#readKey()) === undefined) setAside(this.#keyPath);
+    setAside(this.#path);
   }
 
   #readEnvelope(): Record<string, unknown> | null {

@@ -13,7 +13,8 @@ interface IntegrityKey {
 /**
  * The key that signs the assistant's own records, so that nobody can put records of their own among them. A new one is
  * not stored at once, as the system may ask for a password then, also those who never ask the assistant anything. When
- * the vault can't be used there is a key for this run only, and what other runs have signed can't be checked.
+ * the vault can't be used there is a key for this run only, and what other runs have signed can't be checked. It is
+ * stored after all when the writer has set a lost vault aside.
  */
 export async function resolveIntegrityKey(vault: AssistantServices['vault']): Promise<IntegrityKey> {
   const complain = (error: unknown) =>
@@ -25,14 +26,20 @@ export async function resolveIntegrityKey(vault: AssistantServices['vault']): Pr
     if (stored && KEY.test(stored)) return { key: Buffer.from(stored, 'hex'), keep: nothingToKeep };
   } catch (error) {
     complain(error);
-    return { key, keep: nothingToKeep };
+    // A locked keyring has the stored key, and would ask for the password again and again.
+    if ((error as { code?: unknown }).code === 'SAFE_STORAGE_UNAVAILABLE') return { key, keep: nothingToKeep };
   }
   let kept: Promise<void> | undefined;
-  const store = async () => void (await vault.set(KEY_ENTRY, key.toString('hex')));
+  const store = async () => {
+    if (!(await vault.get(KEY_ENTRY))) await vault.set(KEY_ENTRY, key.toString('hex'));
+  };
   return {
     key,
     keep() {
-      kept ??= store().catch(complain);
+      kept ??= store().catch((error) => {
+        complain(error);
+        kept = undefined;
+      });
       return kept;
     },
   };

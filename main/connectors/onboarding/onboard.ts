@@ -1,6 +1,7 @@
 import { APP_NAME } from '#shared/app';
 import type { KbOnboardResult } from '#shared/records/connectors';
 import { cutText } from '#shared/text/cut';
+import { messageOf } from '../../errors';
 import {
   type ApiConnectionManager,
   type EngineToolTable,
@@ -92,7 +93,7 @@ async function writeGuide<Store extends KbConnectorStore>(
       }
     }
   } catch (error) {
-    failure = `内置模型调用失败已自动降级：${cutText((error as Error).message, 48)}`;
+    failure = `内置模型调用失败已自动降级：${cutText(messageOf(error as Error), 48)}`;
   }
   return { guide: buildDeterministicProfile(connector, artifacts, failure), mode: 'deterministic' };
 }

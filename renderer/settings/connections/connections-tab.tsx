@@ -2,7 +2,8 @@ import { useState } from 'react';
 import { Plugs } from '#icon/Plugs';
 import { Plus } from '#icon/Plus';
 import { Trash } from '#icon/Trash';
-import type { ListedApiConnection } from '#shared/records/models';
+import { WarningCircle } from '#icon/WarningCircle';
+import { KEYS_ARE_LOST, type ListedApiConnection } from '#shared/records/models';
 import type { ChannelSlot } from '#shared/records/settings';
 import { targetOf } from '../../channels/channel-choice';
 import { GroupHead } from '../../controls/group-head';
@@ -20,6 +21,7 @@ const NEW = '__new__';
 export function ApiConnectionsTab() {
   const connections = useSettingsStore((state) => state.apiConnections);
   const isRead = useSettingsStore((state) => state.loadErrors.apiConnections === null);
+  const areKeysLost = useSettingsStore((state) => state.areKeysLost);
   const usesTools = useWorkspaceStore(({ settings }) =>
     [settings?.assistantTarget, settings?.expansionTarget].some((target) => target?.kind === 'external-cli'),
   );
@@ -44,7 +46,7 @@ export function ApiConnectionsTab() {
             添加 API 接口
           </button>
         </GroupHead>
-        <Unread list="apiConnections" name="已添加的 API 接口" />
+        {areKeysLost ? <LostKeys /> : <Unread list="apiConnections" name="已添加的 API 接口" />}
         {connections.length > 0 ? (
           <ul className="entries">
             {connections.map((connection) => (
@@ -71,6 +73,28 @@ export function ApiConnectionsTab() {
         />
       )}
     </div>
+  );
+}
+
+/** Offers to begin anew where the stored keys cannot be decrypted any more. */
+function LostKeys() {
+  const ask = () =>
+    useWorkspaceStore.getState().setPromptDialog({
+      kind: 'confirm',
+      title: '重新填写密钥',
+      message:
+        '解不开的密钥文件会改名留在原处，不会删除。接口的地址和模型都还在，只有密钥和外部知识库的访问令牌要重新填写。确定继续吗？',
+      confirmLabel: '重新填写',
+      onConfirm: () => useSettingsStore.getState().setLostKeysAside(),
+    });
+  return (
+    <p className="banner is-error" role="alert">
+      <WarningCircle className="icon" />
+      <span>{KEYS_ARE_LOST}</span>
+      <button type="button" className="button" onClick={ask}>
+        重新填写密钥
+      </button>
+    </p>
   );
 }
 
