@@ -28,7 +28,7 @@ export const SESSION_LOST = '工作区或会话已切换，已中止当前回合
 
 /**
  * The live records of all books that the assistant was used for, and of the assistant without a book. They stay until
- * the program ends. What they keep on the disk lies in folders that are named by the book's path.
+ * they are closed. What they keep on the disk lies in folders that are named by the book's path.
  */
 export class BookEntries {
   readonly #byKey = new Map<string, BookEntry>();
@@ -84,7 +84,7 @@ export class BookEntries {
     for (const folder of Object.values(this.#foldersOf(bookRoot))) setLeftoverAside(folder);
   }
 
-  /** To be called when the program ends. Resolves when the agents have ended too. */
+  /** Ends what works for any book, also when the program ends. Resolves when the agents have ended too. */
   async close(): Promise<void> {
     await Promise.all([...this.#byKey.keys()].map((key) => this.#retire(key, '应用正在退出')));
   }

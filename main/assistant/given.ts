@@ -16,6 +16,8 @@ export interface AssistantServices {
   vault: {
     get(name: string): Later<string | null | undefined>;
     set(name: string, value: string): Later<unknown>;
+    /** Whether it can be read without asking the writer for a password. */
+    isOpen(): boolean;
   };
   clis: Pick<CliRegistry, 'getInstance' | 'getDriverForInstance'>;
   harnesses: Pick<HarnessRegistry, 'writeIsolatedOpencodeConfig'>;

@@ -21,6 +21,7 @@ beforeEach(() => {
 const vault = {
   get: (name: string) => secrets.get(name),
   set: async (name: string, value: string) => secrets.set(name, value),
+  isOpen: () => true,
 };
 const file = () => join(home, 'manuscript-permissions.json');
 const open = (kept = vault) => ManuscriptPermissionStore.open(file(), integrityKey, kept);

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AssistantEvent, BookRuntimeState } from '../../shared/records/assistant';
 import { AssistantDesk, shown } from '../../tests/assistant-desk';
 import { temporaryFolder } from '../../tests/temporary-folder';
+import { SecretVault } from '../models/vault';
 
 let desk: AssistantDesk;
 const promptOf = (at: number) => desk.model.chats.at(at)!.body.messages.at(-1).content as string;
@@ -314,4 +315,26 @@ test('who only looks at a conversation is not asked to open the keyring', async 
   expect(secrets()).toBe(before);
   await desk.send('你好');
   expect(secrets()).not.toBe(before);
+});
+
+test('what was changed can be taken back as soon as a keyring that was locked at the start is open', async () => {
+  await desk.ask('setManuscriptPermission', { enabled: true });
+  const args = { path: '正文/第1章.md', content: '雨又下了。' };
+  desk.model.script.push({ toolCalls: [{ name: 'book_write_file', args }] }, { text: '写好了' });
+  const { activeThread } = await desk.send('改第一章');
+  const [change] = activeThread.messages.flatMap(({ fileChanges }) => fileChanges ?? []);
+  await desk.stop();
+  await desk.start();
+
+  const locked = Object.assign(new Error('locked'), { code: 'SAFE_STORAGE_UNAVAILABLE' });
+  const reading = (['get', 'listKeys'] as const).map((read) =>
+    vi.spyOn(SecretVault.prototype, read).mockImplementation(() => {
+      throw locked;
+    }),
+  );
+  const undo = () => desk.ask('undoCheckpoint', { changeId: change!.changeId, includeLater: false });
+  await expect(undo()).rejects.toMatchObject({ code: 'CHECKPOINT_NOT_FOUND' });
+  for (const spy of reading) spy.mockRestore();
+  await undo();
+  expect(desk.read('正文/第1章.md')).toBe('雨停了。');
 });

@@ -45,6 +45,7 @@ interface Signed {
   /** To be awaited before something may be signed. */
   keepKey(): Promise<void>;
   permissions: ManuscriptPermissionStore;
+  isMakeshift?: boolean;
 }
 
 /**
@@ -376,15 +377,25 @@ export class AssistantService {
     return entry;
   }
 
-  /** What the assistant keeps is signed with a key from the vault, which is opened when somebody first needs it. */
-  #openSigned(): Promise<Signed> {
+  /**
+   * What the assistant keeps is signed with a key from the vault, which is opened when somebody first needs it. If its
+   * keyring was locked then, everything is read anew once that is open.
+   */
+  async #openSigned(): Promise<Signed> {
+    const { vault } = this.options.services;
     const open = async () => {
-      const { vault } = this.options.services;
-      const { key: integrityKey, keep: keepKey } = await resolveIntegrityKey(vault);
+      const { key: integrityKey, keep: keepKey, isMakeshift } = await resolveIntegrityKey(vault);
       const permissions = await ManuscriptPermissionStore.open(this.#permissionsPath, integrityKey, vault);
-      return { integrityKey, keepKey, permissions };
+      return { integrityKey, keepKey, permissions, isMakeshift };
     };
     this.#signed ??= open();
+    const opened = this.#signed;
+    const { isMakeshift } = await opened;
+    const isBusy = () => [...this.#entries.all()].some(({ turn, mutating }) => turn || mutating);
+    if (isMakeshift && this.#signed === opened && !isBusy() && vault.isOpen()) {
+      void this.#entries.close();
+      this.#signed = open();
+    }
     return this.#signed;
   }
 

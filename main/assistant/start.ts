@@ -1,3 +1,4 @@
+import { attempt } from '../attempt';
 import type { Area, Ground } from '../ground';
 import { loadedLater } from '../loaded-later';
 import type { SecretVault } from '../models';
@@ -49,4 +50,5 @@ const unlocked = (vault: SecretVault): AssistantServices['vault'] => ({
     await vault.unlock({ toChange: true });
     vault.set(name, value);
   },
+  isOpen: () => attempt(() => vault.listKeys()) !== undefined,
 });

@@ -8,6 +8,8 @@ interface IntegrityKey {
   key: Buffer;
   /** To be awaited before something is signed: stores a key that was only just made. */
   keep(): Promise<void>;
+  /** The stored key lies behind a locked keyring. */
+  isMakeshift?: boolean;
 }
 
 /**
@@ -26,8 +28,8 @@ export async function resolveIntegrityKey(vault: AssistantServices['vault']): Pr
     if (stored && KEY.test(stored)) return { key: Buffer.from(stored, 'hex'), keep: nothingToKeep };
   } catch (error) {
     complain(error);
-    // A locked keyring has the stored key, and would ask for the password again and again.
-    if ((error as { code?: unknown }).code === 'SAFE_STORAGE_UNAVAILABLE') return { key, keep: nothingToKeep };
+    const isMakeshift = (error as { code?: unknown }).code === 'SAFE_STORAGE_UNAVAILABLE';
+    if (isMakeshift) return { key, keep: nothingToKeep, isMakeshift };
   }
   let kept: Promise<void> | undefined;
   const store = async () => {
