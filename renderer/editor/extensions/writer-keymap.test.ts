@@ -2,6 +2,7 @@ import { defaultKeymap } from '@codemirror/commands';
 import { EditorState, type Transaction } from '@codemirror/state';
 import { type EditorView, keymap } from '@codemirror/view';
 import { expect, test } from 'vitest';
+import { manuscriptLanguage } from '../manuscript-language';
 import { applyHeadingLevelInView, getSelectionHeadingLevel } from './heading-levels';
 import type { HeadingLevel } from './heading-line';
 import { writerKeymap } from './writer-keymap';
@@ -14,7 +15,7 @@ class Editor {
     this.state = EditorState.create({
       doc: before + rest.join(''),
       selection: { anchor: before.length, head: before.length + (rest.length > 1 ? rest[0]!.length : 0) },
-      extensions: [writerKeymap(), keymap.of(defaultKeymap)],
+      extensions: [writerKeymap(), keymap.of(defaultKeymap), manuscriptLanguage()],
     });
   }
   dispatch = (...specs: Parameters<EditorView['dispatch']>) => {
@@ -114,6 +115,7 @@ test.each<[string, HeadingLevel, HeadingLevel, string]>([
   ['## ‸#题', 2, 0, '‸#题'],
   ['‸# 甲\n‸乙', 1, 2, '## ‸甲\n‸乙'],
   ['文‸', 0, 0, '文‸'],
+  ['‸文\n ```\n# 码\n ```\n文‸', 0, 2, '## ‸文\n ```\n# 码\n ```\n## 文‸'],
 ])('%j of level %i becomes level %i', (text, before, level, expected) => {
   const editor = new Editor(text);
   expect(getSelectionHeadingLevel(editor.state)).toBe(before);
