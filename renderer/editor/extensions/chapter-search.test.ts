@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
-import { getSearchQuery } from '@codemirror/search';
+import { getSearchQuery, replaceAll, SearchQuery, setSearchQuery } from '@codemirror/search';
 import { EditorView } from '@codemirror/view';
 import { expect, test } from 'vitest';
 import { chapterSearch, searchSelection } from './chapter-search';
+import { livePreview } from './live-preview';
 
 test('a search for selected words does not look for the tags of their colour', () => {
   const doc = '甲<span data-qv-color="red">乙丙</span>';
@@ -18,4 +19,14 @@ test('what the menu pastes into a field of the panel counts before any key is pr
   replacement.value = '沈墨';
   replacement.dispatchEvent(new Event('input', { bubbles: true }));
   expect(getSearchQuery(view.state)).toMatchObject({ search: '沈砚', replace: '沈墨' });
+});
+
+test.each([
+  ['hidden', livePreview(), '---\nalias: 阿晚\n---\n小晚'],
+  ['shown', [], '---\nalias: 小晚\n---\n小晚'],
+])('all places are replaced while the front matter is %s', (_, preview, replaced) => {
+  const view = new EditorView({ doc: '---\nalias: 阿晚\n---\n阿晚', extensions: [chapterSearch(), preview] });
+  view.dispatch({ effects: setSearchQuery.of(new SearchQuery({ search: '阿晚', replace: '小晚' })) });
+  replaceAll(view);
+  expect(view.state.doc.toString()).toBe(replaced);
 });

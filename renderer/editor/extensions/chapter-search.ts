@@ -2,21 +2,34 @@ import {
   getSearchQuery,
   openSearchPanel,
   SearchQuery,
+  search,
   searchKeymap,
   searchPanelOpen,
   setSearchQuery,
 } from '@codemirror/search';
-import type { EditorState, Extension } from '@codemirror/state';
+import { EditorState, type Extension } from '@codemirror/state';
 import { EditorView, type KeyBinding, keymap, ViewPlugin, type ViewUpdate } from '@codemirror/view';
 import { withoutColorTags } from '#shared/text/color-marks';
+import { isInHiddenFrontMatter } from './front-matter';
 
 /** The search within a chapter, with the keys of word processors, and the number of places that it finds. */
 export const chapterSearch = (): Extension => [
   // The pane opens the search itself: CodeMirror would do so with Shift and Caps Lock too, which search the book.
   keymap.of([...replaceKeys, ...searchKeymap.filter(({ key }) => key !== 'Mod-f')]),
+  search(),
+  visibleMatches,
   promptFields,
   searchCount,
 ];
+
+/** What is found in hidden front matter could not be shown, and would be replaced unseen. */
+const visibleMatches = EditorState.transactionExtender.of(({ effects }) => {
+  const query = effects.find((effect) => effect.is(setSearchQuery))?.value as SearchQuery | undefined;
+  if (!query || query.test) return null;
+  return { effects: setSearchQuery.of(new SearchQuery({ ...query, test: isVisible })) };
+});
+
+const isVisible = (_match: string, state: EditorState, from: number) => !isInHiddenFrontMatter(state, from);
 
 /** Searches for the selected words. CodeMirror would include the tags between them. */
 export function searchSelection(view: EditorView): void {

@@ -1,4 +1,4 @@
-import { StateField, type Text } from '@codemirror/state';
+import { type EditorState, StateField, type Text } from '@codemirror/state';
 import { Decoration, type DecorationSet, EditorView } from '@codemirror/view';
 import { frontMatterLineCount } from '#shared/text/front-matter';
 
@@ -26,6 +26,10 @@ export const hiddenFrontMatter = StateField.define<DecorationSet>({
     EditorView.atomicRanges.of((view) => view.state.field(field)),
   ],
 });
+
+/** Whether a position lies in front matter that the writer does not see. */
+export const isInHiddenFrontMatter = (state: EditorState, pos: number) =>
+  state.field(hiddenFrontMatter, false) !== undefined && pos < bodyStart(state.doc);
 
 const block = Decoration.replace({ block: true });
 
