@@ -8,7 +8,7 @@ import { isAboutMoney } from './errors';
 import { type EngineModel, isOpenAiHost } from './model';
 import type { EngineTool } from './options';
 import { withoutRefused, withThoughts } from './refusals';
-import { collectThoughts } from './returned-thoughts';
+import { collectThoughts, MAX_THOUGHT_CHARS } from './returned-thoughts';
 import { tellThoughtsApart } from './tagged-thoughts';
 
 /** The libraries' common interface to one model. */
@@ -20,8 +20,6 @@ export type ToolResult = Extract<Extract<Message, { role: 'tool' }>['content'][n
 
 /** Far more than any text has. Not every server keeps to the limit that it is given. */
 const MAX_CHARS_PER_TOKEN = 32;
-/** Thoughts have limits of their own. They are kept with the conversation, which is read and shown as a whole. */
-const MAX_THOUGHT_CHARS = 1_000_000;
 /** Models use a few tools at once. Thousands would keep the program busy for as long as they run. */
 const MAX_CALLS = 500;
 /** What vendors call the end of an answer that they have stopped because of what it says, or that has failed. */

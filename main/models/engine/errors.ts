@@ -17,8 +17,8 @@ export const isAboutMoney = (refusal: string) =>
 /** Vendors wrap what they say of an error in JSON, each in a form of its own. Beside a message, `error` is just a name. */
 const withoutWrapping = (refusal: string) =>
   refusal.replace(
-    /\{.*?"\w*(?:message|msg|detail|error(?!.*"message"))"\s*:\s*("(?:[^"\\]|\\.)+").*/is,
-    (whole, words) => attempt(() => JSON.parse(words)) ?? whole,
+    /^([^{]*)\{.*?"\w*(?:message|msg|detail|error(?!.*"message"))"\s*:\s*("(?:[^"\\]|\\.)+").*/is,
+    (whole, before, words) => attempt(() => before + JSON.parse(words)) ?? whole,
   );
 
 /**

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { cpuTime } from '../../../tests/cpu-time';
+import { reasonBesideKey } from './errors';
 import { withoutRefused } from './refusals';
 
 const call = { role: 'assistant', tool_calls: [] };
@@ -37,4 +39,13 @@ test.each([
 ])('after “%s” less is asked for', (refusal, bodies) => {
   for (const [at, accepted] of bodies.slice(1).entries())
     expect(withoutRefused(bodies[at]!, refusal)).toEqual(accepted);
+});
+
+test.each([
+  ['names of fields', () => withoutRefused({}, 'max_'.repeat(130_000))],
+  ['braces and errors', () => reasonBesideKey('{'.repeat(4000) + '"error'.repeat(680))],
+])('a refusal that is full of %s costs no more than another', (_, read) => {
+  const started = cpuTime();
+  read();
+  expect(cpuTime() - started).toBeLessThan(1000);
 });

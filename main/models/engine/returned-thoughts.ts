@@ -1,3 +1,6 @@
+/** Thoughts have a limit of their own. They are kept with the conversation, which is read and shown as a whole. */
+export const MAX_THOUGHT_CHARS = 1_000_000;
+
 type Detail = { type: string; text?: string; summary?: string; data?: string; signature?: string };
 
 /**
@@ -6,10 +9,13 @@ type Detail = { type: string; text?: string; summary?: string; data?: string; si
  */
 export function collectThoughts() {
   const details: Detail[] = [];
+  let charsLeft = MAX_THOUGHT_CHARS;
   return {
     processChunk(chunk: unknown): void {
       const { choices } = chunk as { choices?: { delta?: { reasoning_details?: Detail[] | null } | null }[] };
       for (const detail of choices?.[0]?.delta?.reasoning_details ?? []) {
+        charsLeft -= JSON.stringify(detail).length;
+        if (charsLeft < 0) throw new Error('回答过长，已停止');
         const last = details.at(-1);
         // What is encrypted is whole, and a signature is the end of what it signs.
         if (detail.data || last?.type !== detail.type || last.signature) {

@@ -370,6 +370,12 @@ test.each([
   else expect((await answer).text).toBe('好');
 });
 
+test('thoughts in the form of OpenRouter end too', async () => {
+  const details = Array(110).fill({ type: 'reasoning.text', text: '想'.repeat(10_000) });
+  server.script.push({ details, text: '好' });
+  await expect(run()).rejects.toThrow('回答过长，已停止');
+});
+
 test('an abort ends the turn also while a tool takes its time', async () => {
   const abort = new AbortController();
   server.script.push({ toolCalls: [{ name: 'read', args: { path: '甲' } }] });
