@@ -69,6 +69,19 @@ test('the menu pastes the text of a word processor as the keys do', async () => 
   expect(texts()).toEqual(['甲\n乙一']);
 });
 
+test('the history keeps what was saved, also when the writer goes on while it is being saved', async () => {
+  await show({ relPath: CHAPTER });
+  const [tab] = views();
+  await type(tab!, '甲');
+  const release = backEnd.hold('file:write');
+  const save = new KeyboardEvent('keydown', { key: 's', ctrlKey: true, bubbles: true, cancelable: true });
+  await act(async () => tab!.contentDOM.dispatchEvent(save));
+  await type(tab!, '乙');
+  await act(async () => release());
+  const kept = () => backEnd.asked.filter(({ channel }) => channel === 'timeMachine:record');
+  await vi.waitFor(() => expect(kept()).toMatchObject([{ sent: { content: '一甲', trigger: 'save' } }]));
+});
+
 test('a side pane saves when it is left', async () => {
   await show({ relPath: CHAPTER, isSecondary: true });
   await type(views()[0]!, '甲');
