@@ -103,6 +103,8 @@ export interface AcpToolCall {
   title?: string;
   locations?: { path: string }[];
   rawInput?: unknown;
+  /** What the protocol does not provide for. */
+  _meta?: { toolName?: unknown } | null;
 }
 
 export type AcpPermissionOutcome = { outcome: 'selected'; optionId: string } | { outcome: 'cancelled' };

@@ -1,14 +1,16 @@
 import { expect, test } from 'vitest';
 import { isCallOfGivenTool } from './given-tools';
 
-test.each<[isGiven: boolean, kind: string, title: string, option?: string]>([
+test.each<[isGiven: boolean, kind: string, title: string, option?: string, toolName?: string]>([
   [true, 'other', 'book_read(path: 正文/第一章.md)'],
   [true, 'other', 'mcp__quilvane__book_read'],
   [true, 'other', '{"path":"正文/第一章.md"}', 'Always Allow in project: book_read'],
   [false, 'other', 'write_file(path: 正文/book_read.md)', 'Allow tool "write_file" for this session'],
   [false, 'other', 'library_book_read(id: 7)'],
   [false, 'execute', 'book_read; rm -r 正文'],
-])('a tool that the agent was given: %s for %s, %s, %s', (isGiven, kind, title, name = 'Allow') => {
+  [true, 'read', '{"path":"正文/第一章.md"}', 'Always Allow in project: book_read', 'mcp__quilvane__book_read'],
+  [false, 'other', 'book_read', 'Always Allow book_read', 'write_file'],
+])('a tool that the agent was given: %s for %s, %s, %s, %s', (isGiven, kind, title, name = 'Allow', toolName) => {
   const options = [{ optionId: 'once', name, kind: 'allow_once' }];
-  expect(isCallOfGivenTool({ toolCall: { kind, title }, options }, ['book_read'])).toBe(isGiven);
+  expect(isCallOfGivenTool({ toolCall: { kind, title, _meta: { toolName } }, options }, ['book_read'])).toBe(isGiven);
 });

@@ -99,6 +99,8 @@ function modelArgs(input: CliTurnInput | CliExpansionInput): [model: string | un
 }
 
 function mcpConfigOf({ mcpUrl, mcpToken }: CliTurnInput): string {
-  const quilvane = { type: 'http', url: mcpUrl, headers: { Authorization: `Bearer ${mcpToken}` } };
+  // Otherwise the model does not see the book's tools, and has to search for them first.
+  const alwaysLoad = true;
+  const quilvane = { type: 'http', url: mcpUrl, headers: { Authorization: `Bearer ${mcpToken}` }, alwaysLoad };
   return JSON.stringify({ mcpServers: { quilvane } }, null, 2);
 }
