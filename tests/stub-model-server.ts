@@ -1,29 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
-
-/** What a model says to one request. Lists are sent piece by piece. */
-export interface StubReply {
-  thinking?: string | string[];
-  /** Thoughts in the form that OpenRouter has for them beside the usual one. */
-  details?: object[];
-  text?: string | string[];
-  toolCalls?: { name: string; args?: unknown; id?: string }[];
-  /** The model ended because its answer became too long. */
-  tooLong?: boolean;
-  /** Why the answer ended, in the server's own word. */
-  end?: string;
-  /** An event behind everything else, in a form of the server's own. */
-  event?: object;
-  /** Milliseconds before each piece. */
-  delay?: number;
-  /** Everything but the end has been sent when this is awaited. A client that aborts ends the wait. */
-  hold?: Promise<unknown>;
-  /** The connection ends before the answer does; "broken" as it does without a network. */
-  cut?: boolean | 'broken';
-  /** What the server calls the stream, when that is wrong. */
-  contentType?: string;
-}
+import { protocolOf, type StubReply } from './model-protocols';
 
 /** An answer that is no model's: an error, a redirect, or any other JSON. */
 export interface StubResponse {
@@ -48,9 +26,8 @@ export interface StubRequest {
 type Answer = StubReply | StubResponse;
 
 /**
- * A model on the loopback interface for tests, also for those that start the built program. It speaks the protocols
- * "openai" (`/v1/chat/completions`) and "anthropic" (`/v1/messages`), as a stream or as one JSON, and lists its
- * models at `/v1/models`.
+ * A model on the loopback interface for tests, also for those that start the built program. It speaks every protocol in
+ * `model-protocols.ts`, as a stream or as one JSON, and lists its models at `/v1/models`.
  */
 export class StubModelServer {
   /** Every request, in the order of arrival. */
@@ -70,7 +47,7 @@ export class StubModelServer {
     return stub;
   }
 
-  /** For connections of both protocols. */
+  /** For a writer's connections, of either protocol. */
   get baseUrl(): string {
     return `${this.origin}/v1`;
   }
@@ -116,8 +93,8 @@ export class StubModelServer {
       return;
     }
     const reply = answer as StubReply;
-    const protocol = path.endsWith('/messages') ? anthropic : openai;
-    if (!body.stream) {
+    const protocol = protocolOf(path);
+    if (!body.stream && !path.includes(':stream')) {
       await Promise.race([reply.hold, gone]);
       response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify(protocol.whole(reply)));
       return;
@@ -140,105 +117,3 @@ export class StubModelServer {
     return { status: 404, json: { error: { message: 'Not found' } } };
   }
 }
-
-const piecesOf = (text: string | string[] = []) => [text].flat();
-
-const openai = {
-  stream(reply: StubReply) {
-    const chunk = (delta: object, finish_reason: string | null = null) =>
-      `data: ${JSON.stringify({ id: 'stub', object: 'chat.completion.chunk', model: 'stub', choices: [{ index: 0, delta, finish_reason }] })}\n\n`;
-    const toolCalls = toolCallsOf(reply);
-    return {
-      content: [
-        ...piecesOf(reply.thinking).map((reasoning_content) => chunk({ role: 'assistant', reasoning_content })),
-        ...(reply.details ?? []).map((detail) => chunk({ role: 'assistant', reasoning_details: [detail] })),
-        ...piecesOf(reply.text).map((content) => chunk({ role: 'assistant', content })),
-        ...toolCalls.map((call, index) => chunk({ role: 'assistant', tool_calls: [{ index, ...call }] })),
-      ],
-      end: `${chunk({}, finishOf(reply))}data: [DONE]\n\n`,
-    };
-  },
-
-  whole(reply: StubReply) {
-    const message = {
-      role: 'assistant',
-      content: piecesOf(reply.text).join(''),
-      reasoning_content: piecesOf(reply.thinking).join('') || undefined,
-      tool_calls: reply.toolCalls && toolCallsOf(reply),
-    };
-    return { id: 'stub', object: 'chat.completion', choices: [{ index: 0, message, finish_reason: finishOf(reply) }] };
-  },
-};
-
-const toolCallsOf = ({ toolCalls = [] }: StubReply) =>
-  toolCalls.map(({ name, args = {}, id = newId() }) => ({
-    id,
-    type: 'function',
-    function: { name, arguments: typeof args === 'string' ? args : JSON.stringify(args) },
-  }));
-
-const finishOf = ({ toolCalls, tooLong, end }: StubReply) =>
-  end ?? (tooLong ? 'length' : toolCalls ? 'tool_calls' : 'stop');
-
-const anthropic = {
-  stream(reply: StubReply) {
-    const event = (type: string, fields: object = {}) =>
-      `event: ${type}\ndata: ${JSON.stringify({ type, ...fields })}\n\n`;
-    const block = (index: number, content_block: object, deltas: object[]) => [
-      event('content_block_start', { index, content_block }),
-      ...deltas.map((delta) => event('content_block_delta', { index, delta })),
-      event('content_block_stop', { index }),
-    ];
-    const thinking = piecesOf(reply.thinking).map((text) => ({ type: 'thinking_delta', thinking: text }));
-    const text = piecesOf(reply.text).map((text) => ({ type: 'text_delta', text }));
-    const blocks: [object, object[]][] = [];
-    if (thinking.length > 0) {
-      const signature = { type: 'signature_delta', signature: 'stub' };
-      blocks.push([{ type: 'thinking', thinking: '', signature: '' }, [...thinking, signature]]);
-    }
-    if (text.length > 0) blocks.push([{ type: 'text', text: '' }, text]);
-    for (const { name, args = {}, id = newId() } of reply.toolCalls ?? []) {
-      const partial_json = typeof args === 'string' ? args : JSON.stringify(args);
-      blocks.push([{ type: 'tool_use', id, name, input: {} }, [{ type: 'input_json_delta', partial_json }]]);
-    }
-    const message = { ...envelope, content: [], stop_reason: null };
-    return {
-      content: [
-        event('message_start', { message }),
-        ...blocks.flatMap(([start, deltas], index) => block(index, start, deltas)),
-      ],
-      end:
-        event('message_delta', { delta: { stop_reason: stopOf(reply) }, usage: { output_tokens: 1 } }) +
-        event('message_stop'),
-    };
-  },
-
-  whole: (reply: StubReply) => ({
-    ...envelope,
-    content: [
-      { type: 'text', text: piecesOf(reply.text).join('') },
-      ...(reply.toolCalls ?? []).map(({ name, args: input = {}, id = newId() }) => ({
-        type: 'tool_use',
-        id,
-        name,
-        input,
-      })),
-    ],
-    stop_reason: stopOf(reply),
-  }),
-};
-
-const envelope = {
-  id: 'stub',
-  type: 'message',
-  role: 'assistant',
-  model: 'stub',
-  stop_sequence: null,
-  usage: { input_tokens: 1, output_tokens: 1 },
-};
-
-const stopOf = ({ toolCalls, tooLong, end }: StubReply) =>
-  end ?? (tooLong ? 'max_tokens' : toolCalls ? 'tool_use' : 'end_turn');
-
-let lastId = 0;
-const newId = () => `call_${++lastId}`;

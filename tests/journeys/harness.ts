@@ -24,6 +24,8 @@ export interface ProgramOptions {
   /** Another entry of the program, built by the test. */
   main?: string;
   env?: Record<string, string>;
+  /** The program gets `env` and nothing of the environment of who starts it. */
+  onlyEnv?: boolean;
 }
 
 const MAIN = resolve(import.meta.dirname, '../../dist/main/main.js');
@@ -71,7 +73,7 @@ export class Program {
     }
     const child = spawn(process.execPath, [options.main ?? MAIN], {
       env: {
-        ...process.env,
+        ...(!options.onlyEnv && process.env),
         QUILVANE_USER_DATA: join(home, 'config', 'Quilvane'),
         QUILVANE_DEBUG_PORT: '0',
         ...(dialogs !== 'shown' && { QUILVANE_DIALOGS: join(home, 'dialogs.json') }),

@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { installAgent } from '../agents/install';
-import { StubModelServer, type StubReply } from '../stub-model-server';
+import type { StubReply } from '../model-protocols';
+import { StubModelServer } from '../stub-model-server';
 import { lastingFolder } from '../temporary-folder';
 import { Program } from './harness';
 
