@@ -28,7 +28,6 @@ import { buildEntryToolExecutionContext, type CreateToolContext } from './mcp';
 import { AssistantModeStore } from './modes';
 import { inRounds } from './rounds';
 import { prepareRuntimeState, promptsOf } from './runtime-state';
-import { resolveAssistantTarget, resolveTargetConnection } from './targets';
 import { executeAssistantTurn } from './turn';
 
 const MAX_MESSAGE_CHARS = 16_000;
@@ -339,8 +338,8 @@ export class AssistantService {
           this.emit({ bookKey: of.bookKey, type: 'snapshot', state });
           return state;
         },
-        resolveCompactConnection: async () =>
-          resolveTargetConnection(services, (await resolveAssistantTarget(services)).target),
+        resolveCompactConnection: () =>
+          services.connections.resolveConnection(services.settings.load().assistantTarget),
       },
       entry,
       text,

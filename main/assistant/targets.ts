@@ -62,7 +62,7 @@ async function resolveBuiltin(
   settings: AppSettings,
 ): Promise<ResolvedAssistantTarget> {
   const connectionId = stored.connectionId ?? stored.providerId ?? settings.activeProviderId;
-  const connection = await connections.resolveConnection(connectionId, stored.modelId).catch(
+  const connection = await connections.resolveConnection(stored).catch(
     // Without the vault no model can be asked, but the conversations can still be read.
     (): Pick<ResolvedConnection, 'id' | 'name' | 'model' | 'providerId'> => {
       const known = settings.apiConnections?.find(({ id }) => id === connectionId);
@@ -92,14 +92,4 @@ export function buildTargetIdentity({ target, channelLabel, modelLabel }: Resolv
       ? [target.cliInstanceId.trim() || 'agy', modelId || CLI_DEFAULT_MODEL_ID]
       : [target.connectionId?.trim() || target.providerId || 'builtin', modelId || modelLabel];
   return { signature: [target.kind, ...parts].join(':'), label: `${channelLabel} (${modelLabel})` };
-}
-
-/** The connection of the built-in engine, with its key. An agent CLI has none; then it is the default connection. */
-export async function resolveTargetConnection(
-  { connections }: Pick<Services, 'connections'>,
-  target: ChannelTarget,
-): Promise<ResolvedConnection> {
-  return target.kind === 'builtin-engine'
-    ? connections.resolveConnection(target.connectionId ?? target.providerId, target.modelId)
-    : connections.resolveConnection();
 }

@@ -142,9 +142,7 @@ export class StatelessExpansionRunner {
   }
 
   async #runEngine(target: BuiltinEngineTarget, { payload, signal, write, restart }: Run): Promise<Written> {
-    const { connections, settings } = this.services;
-    const id = target.connectionId ?? target.providerId ?? settings.load().activeProviderId;
-    const connection = await connections.resolveConnection(id, target.modelId);
+    const connection = await this.services.connections.resolveConnection(target);
     const { name } = connection;
     if (!connection.hasApiKey && !connection.apiKeyOptional) {
       const message = `扩写通道 ${name} 尚未配置 API 密钥，请在「设置 → API 接口」配置，或在扩写通道中切换为其他可用通道。`;
@@ -229,10 +227,10 @@ export class StatelessExpansionRunner {
 
   /** OpenCode gets one of the writer's connections, and nothing of what else is set up on this computer. */
   async #isolateOpencode(target: ExternalCliTarget, scratchCwd: string): Promise<Record<string, string>> {
-    const { connections, harnesses, settings } = this.services;
+    const { connections, harnesses } = this.services;
     const [first] = await connections.listConnections();
-    const model = target.modelId === CLI_DEFAULT_MODEL_ID ? undefined : target.modelId;
-    const connection = await connections.resolveConnection(first?.id ?? settings.load().activeProviderId, model);
+    const modelId = target.modelId === CLI_DEFAULT_MODEL_ID ? undefined : target.modelId;
+    const connection = await connections.resolveConnection({ connectionId: first?.id, modelId });
     const { envVars } = harnesses.writeIsolatedOpencodeConfig({
       providerId: connection.providerId ?? 'openai',
       protocol: connection.protocol === 'anthropic' ? 'anthropic' : 'openai',

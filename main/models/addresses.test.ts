@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isSameBoundEndpoint, isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
+import { isSameEndpoint, isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
 
 test.each([
   ['https://api.example.com/v1', true],
@@ -38,8 +38,8 @@ test.each([
 
 test('two forms of one address are one endpoint, two protocols are not', () => {
   const saved = { protocol: 'openai', baseUrl: 'https://a.example/v1' } as const;
-  expect(isSameBoundEndpoint(saved, 'openai', 'https://a.example/v1/chat/completions')).toBe(true);
-  expect(isSameBoundEndpoint(saved, 'anthropic', 'https://a.example/v1')).toBe(false);
-  expect(isSameBoundEndpoint(saved, 'openai', 'https://b.example/v1')).toBe(false);
-  expect(isSameBoundEndpoint({ ...saved, baseUrl: 'nothing' }, 'openai', 'nothing')).toBe(false);
+  expect(isSameEndpoint(saved, { ...saved, baseUrl: 'https://a.example/v1/chat/completions' })).toBe(true);
+  expect(isSameEndpoint(saved, { ...saved, protocol: 'anthropic' })).toBe(false);
+  expect(isSameEndpoint(saved, { ...saved, baseUrl: 'https://b.example/v1' })).toBe(false);
+  expect(isSameEndpoint({ ...saved, baseUrl: 'nothing' }, { ...saved, baseUrl: 'nothing' })).toBe(false);
 });

@@ -29,13 +29,11 @@ export function normalizeEngineBaseUrl(baseUrl: string, protocol: ApiProtocol): 
   return endpointRoot(baseUrl, protocol);
 }
 
-/** Whether a connection's key may be sent to this address: it must be the endpoint that the key was saved for. */
-export function isSameBoundEndpoint(
-  saved: Pick<ApiConnection, 'protocol' | 'baseUrl'>,
-  protocol: ApiProtocol,
-  baseUrl: string,
-): boolean {
-  if (saved.protocol !== protocol) return false;
-  const address = attempt(() => normalizeEngineBaseUrl(baseUrl, protocol));
-  return address !== undefined && address === attempt(() => normalizeEngineBaseUrl(saved.baseUrl, protocol));
+export type Endpoint = Pick<ApiConnection, 'protocol' | 'baseUrl'>;
+
+/** Whether both are one endpoint, perhaps in other words. A key may be sent only to the one that it was saved for. */
+export function isSameEndpoint(saved: Endpoint, asked: Endpoint): boolean {
+  const rootOf = ({ protocol, baseUrl }: Endpoint) => attempt(() => normalizeEngineBaseUrl(baseUrl, protocol));
+  const root = rootOf(saved);
+  return root !== undefined && root === rootOf(asked) && saved.protocol === asked.protocol;
 }

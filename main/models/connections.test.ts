@@ -18,7 +18,7 @@ beforeEach(async () => {
   vault = new SecretVault({ vaultPath: join(folder, 'secrets.vault'), secretStore: new ScriptedHost().secrets });
   await vault.unlock({ toChange: true });
   connections = new ApiConnectionManager(vault, settings);
-  providers = new ProviderManager(vault, settings);
+  providers = new ProviderManager(vault, settings, connections);
 });
 
 const mine = {
@@ -60,20 +60,20 @@ test('the profiles of earlier versions become connections, once', async () => {
 });
 
 test('a migration that failed leaves no old key behind, which a new address would get', async () => {
-  await providers.saveProfile({ providerId: 'kimi', apiKey: 'old' });
+  vault.set('provider:kimi:apiKey', 'old');
   vi.spyOn(settings, 'update').mockImplementationOnce(() => {
     throw new Error('disk full');
   });
   await expect(connections.listConnections()).rejects.toThrow('disk full');
   const moved = { baseUrl: 'https://b.example/v1', apiKey: 'new' };
   await providers.saveProfile({ providerId: 'kimi', ...moved });
-  expect(await connections.resolveConnection('kimi')).toMatchObject(moved);
+  expect(await connections.resolveConnection({ connectionId: 'kimi' })).toMatchObject(moved);
 });
 
 test('a new user has no connections, and resolving says so', async () => {
   expect(await connections.listConnections()).toEqual([]);
   expect(settings.load().apiConnections).toEqual([]);
-  expect(await connections.resolveConnection()).toMatchObject({ id: 'deepseek', name: 'API 接口', hasApiKey: false });
+  expect(await connections.resolveConnection({})).toMatchObject({ id: 'deepseek', name: 'API 接口', hasApiKey: false });
 });
 
 test('saves what a person may have typed, and nothing invalid', async () => {
@@ -111,39 +111,46 @@ test('a key stays with the endpoint that it was saved for', async () => {
     throw new Error('disk full');
   });
   await expect(connections.saveConnection({ ...moved, apiKey: 'new', applyTo: 'both' })).rejects.toThrow('disk full');
-  expect(await connections.resolveConnection('mine')).toMatchObject({
+  expect(await connections.resolveConnection({ connectionId: 'mine' })).toMatchObject({
     baseUrl: expect.stringContaining('a.example'),
     apiKey: 'old',
   });
   expect(settings.load().assistantTarget).not.toMatchObject({ connectionId: 'mine' });
 
   await connections.saveConnection({ ...moved, clearApiKey: true });
-  expect(await connections.resolveConnection('mine')).toMatchObject({ baseUrl: moved.baseUrl, apiKey: '' });
+  expect(await connections.resolveConnection({ connectionId: 'mine' })).toMatchObject({
+    baseUrl: moved.baseUrl,
+    apiKey: '',
+  });
 });
 
 test('resolves the requested connection and model, or else the assistant’s', async () => {
   await connections.saveConnection(mine);
   await connections.saveConnection({ ...mine, id: 'ollama', protocol: 'ollama', applyTo: 'assistant' });
-  expect(await connections.resolveConnection('mine', ' x ')).toMatchObject({
+  expect(await connections.resolveConnection({ connectionId: 'mine', modelId: ' x ' })).toMatchObject({
     id: 'mine',
     model: 'x',
     providerId: 'openai',
   });
-  expect(await connections.resolveConnection()).toMatchObject({
+  expect(await connections.resolveConnection({})).toMatchObject({
     id: 'ollama',
     model: 'm',
     apiKeyOptional: true,
     providerId: 'ollama',
   });
-  expect(await connections.resolveConnection('gone')).toMatchObject({ id: 'gone', name: 'API 接口', model: '' });
+  expect(await connections.resolveConnection({ connectionId: 'gone' })).toMatchObject({
+    id: 'gone',
+    name: 'API 接口',
+    model: '',
+  });
   settings.update({ assistantTarget: { kind: 'builtin-engine', connectionId: 'gone', modelId: 'm' } });
-  expect(await connections.resolveConnection()).toMatchObject({ id: 'mine' });
+  expect(await connections.resolveConnection({})).toMatchObject({ id: 'mine' });
 });
 
 test('a connection that is saved while it is resolved gives its old address no new key', async () => {
   await connections.saveConnection({ ...mine, apiKey: 'old' });
   const [{ baseUrl, apiKey }] = await Promise.all([
-    connections.resolveConnection('mine'),
+    connections.resolveConnection({ connectionId: 'mine' }),
     connections.saveConnection({ ...mine, baseUrl: 'https://b.example/v1', apiKey: 'new' }),
   ]);
   expect([baseUrl, apiKey]).toEqual([mine.baseUrl, 'old']);
@@ -188,7 +195,10 @@ test('a key that could not be deleted, or has lost its connection, goes to no ot
     throw new Error('disk full');
   });
   await expect(connections.deleteConnection('mine')).rejects.toThrow('disk full');
-  expect(await connections.resolveConnection('mine')).toMatchObject({ baseUrl: mine.baseUrl, apiKey: 'key' });
+  expect(await connections.resolveConnection({ connectionId: 'mine' })).toMatchObject({
+    baseUrl: mine.baseUrl,
+    apiKey: 'key',
+  });
 
   settings.update({ apiConnections: [] });
   const elsewhere = { ...mine, baseUrl: 'https://b.example/v1' };
@@ -224,7 +234,7 @@ test('a saved profile keeps only what differs from the preset', async () => {
     assistantTarget: target,
     expansionTarget: target,
   });
-  expect(settings.load().apiConnections).toBeUndefined();
+  expect(await connections.resolveConnection({})).toMatchObject({ baseUrl: values.baseUrl, apiKey: values.apiKey });
   await providers.saveProfile({ providerId: 'deepseek', baseUrl: ' ', model: 'deepseek-chat', clearApiKey: true });
   expect(settings.load().providerConfigs).toEqual({});
   expect(await profile('deepseek')).toMatchObject({ baseUrl: 'https://api.deepseek.com/v1', hasApiKey: false });
@@ -251,7 +261,7 @@ test('a saved profile changes the connection with its id, but moves it only with
   const proxy = 'https://proxy.example/v1';
   await connections.saveConnection({ ...mine, id: 'deepseek', baseUrl: proxy, apiKey: 'proxy key' });
   await providers.saveProfile({ providerId: 'deepseek', model: 'x' });
-  expect(await connections.resolveConnection('deepseek')).toMatchObject({
+  expect(await connections.resolveConnection({ connectionId: 'deepseek' })).toMatchObject({
     baseUrl: proxy,
     apiKey: 'proxy key',
     model: 'x',
@@ -260,7 +270,7 @@ test('a saved profile changes the connection with its id, but moves it only with
   await expect(providers.saveProfile({ providerId: 'deepseek', baseUrl: '' })).rejects.toThrow(MOVED);
   // A new key is for the address of the profile, so the proxy must not get it.
   await providers.saveProfile({ providerId: 'deepseek', apiKey: 'new' });
-  expect(await connections.resolveConnection('deepseek')).toMatchObject({
+  expect(await connections.resolveConnection({ connectionId: 'deepseek' })).toMatchObject({
     baseUrl: 'https://api.deepseek.com/v1',
     apiKey: 'new',
   });

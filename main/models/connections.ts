@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isProviderId } from '#shared/model-channels';
 import type {
-  ApplyTo,
   ConnectionTestResult,
   ListedApiConnection,
   ModelListResult,
@@ -11,17 +10,18 @@ import type {
 import type {
   ApiConnection,
   ApiProtocol,
+  AppSettings,
   BuiltinEngineTarget,
   ChannelTarget,
   ProviderId,
 } from '#shared/records/settings';
-import { cutText } from '#shared/text/cut';
 import { trimmedText, withoutUndefined } from '#shared/values';
 import { attempt } from '../attempt';
-import { type AppSettingsStore, protocolOf, VALID_CONNECTION_ID_RE } from '../settings';
-import { isSameBoundEndpoint, isValidEndpointBaseUrl } from './addresses';
-import { isKeyOptional, maskApiKey, secretKeyForApiConnection, secretKeyForProvider, storedApiKey } from './keys';
-import { mapLegacyPresetProtocol, PROVIDER_PRESETS } from './presets';
+import { type AppSettingsStore, protocolOf, sanitizeApiConnection } from '../settings';
+import { type Endpoint, isSameEndpoint, isValidEndpointBaseUrl } from './addresses';
+import { isKeyOptional, secretKeyForApiConnection, secretKeyForProvider, shownOfKey, storedApiKey } from './keys';
+import { connectionTo, PROVIDER_PRESETS } from './presets';
+import type { ProbedEndpoint } from './probes';
 import type { SecretVault } from './vault';
 
 /** A connection with its key and the model to call. */
@@ -41,7 +41,13 @@ export interface ResolvedConnection {
   providerId?: ProviderId;
 }
 
-const MAX_NAME_CHARS = 64;
+/** What is stored together with a connection, or not at all. */
+interface GoesWith {
+  settings?: Partial<AppSettings>;
+  keys?: Record<string, string>;
+  /** For the slots that use the connection from now on, instead of its own. */
+  target?: BuiltinEngineTarget;
+}
 
 /**
  * The user's model endpoints. Their records are part of the settings, their keys lie in the vault. A key is used only
@@ -62,26 +68,24 @@ export class ApiConnectionManager {
   async listConnections(): Promise<ListedApiConnection[]> {
     const connections = await this.ensureMigrated();
     return connections.map((connection) => {
-      const apiKey = storedApiKey(this.vault, connection.id);
       const apiKeyOptional = isKeyOptional(connection);
-      return { ...connection, apiKeyOptional, hasApiKey: apiKey !== '', maskedApiKey: maskApiKey(apiKey) };
+      return { ...connection, apiKeyOptional, ...shownOfKey(storedApiKey(this.vault, connection.id)) };
     });
   }
 
   /**
-   * Without an id it is the connection of the assistant, or else the first. Never rejects for a connection that does
-   * not exist: the result then has no key.
+   * What a slot with this target asks. When it names no connection, as those of agent tools, it is the assistant's, or
+   * else the first. Never rejects for a connection that does not exist: the result then has no key.
    */
-  async resolveConnection(connectionId?: string, model?: string): Promise<ResolvedConnection> {
+  async resolveConnection(target: ChannelTarget | Partial<BuiltinEngineTarget>): Promise<ResolvedConnection> {
     await this.vault.unlock();
     // From here on nothing waits, or an old address could get a new key.
     const connections = this.#connections();
     const { assistantTarget, activeProviderId } = this.settings.load();
-    const given = trimmedText(connectionId);
-    const ofAssistant = assistantTarget.kind === 'builtin-engine' ? assistantTarget : undefined;
-    const id = given ?? ofAssistant?.connectionId ?? ofAssistant?.providerId ?? activeProviderId;
+    const given = idOfConnection(target);
+    const id = given ?? idOfConnection(assistantTarget) ?? activeProviderId;
     const connection = connections.find((known) => known.id === id) ?? (given ? undefined : connections[0]);
-    const requestedModel = trimmedText(model);
+    const requestedModel = target.kind === 'external-cli' ? undefined : trimmedText(target.modelId);
     if (!connection) {
       return {
         id,
@@ -112,46 +116,42 @@ export class ApiConnectionManager {
   /** Slots that used a model which the connection no longer has get its default. */
   async saveConnection(payload: SaveApiConnectionPayload): Promise<ListedApiConnection[]> {
     await this.vault.unlock({ toChange: true });
-    const connections = this.#connections();
-    const name = trimmedText(payload.name);
-    if (!name) throw new Error('请填写 API 接口名称。');
-    const baseUrl = checkedBaseUrl(payload.baseUrl);
-    const protocol = protocolOf(payload.protocol);
-    const id = trimmedText(payload.id) ?? randomUUID();
-    if (!VALID_CONNECTION_ID_RE.test(id)) throw new Error('API 接口标识格式无效。');
-    const existing = connections.find((connection) => connection.id === id);
-    const apiKey = trimmedText(payload.apiKey);
-    const keepsKey = !payload.clearApiKey && !apiKey;
-    if (keepsKey && storedApiKey(this.vault, id)) assertSameEndpoint(existing, protocol, baseUrl);
+    this.store(payload);
+    return this.listConnections();
+  }
 
-    const listed = (payload.enabledModels ?? []).flatMap((model) => trimmedText(model) ?? []);
-    const defaultModel = trimmedText(payload.defaultModel) ?? listed[0] ?? '';
-    const connection: ApiConnection = withoutUndefined({
-      id,
-      name: cutText(name, MAX_NAME_CHARS),
-      protocol,
-      baseUrl,
-      enabledModels: modelsWith(defaultModel, listed),
-      defaultModel,
-      apiKeyOptional: isKeyOptional({ ...payload, protocol }) || undefined,
-    });
-    const keys: Record<string, string | null> = {};
-    if (payload.clearApiKey) Object.assign(keys, withoutKeys(id));
-    else if (apiKey) keys[secretKeyForApiConnection(id)] = apiKey;
+  /** The same without waiting, for a vault that is unlocked. What goes with the connection is stored only with it. */
+  store(payload: SaveApiConnectionPayload, { settings, keys, target }: GoesWith = {}): void {
+    const connections = this.#connections();
+    if (!trimmedText(payload.name)) throw new Error('请填写 API 接口名称。');
+    assertEndpoint(payload.baseUrl);
+    const id = trimmedText(payload.id) ?? randomUUID();
+    const connection = sanitizeApiConnection({ ...payload, id });
+    if (!connection) throw new Error('API 接口标识格式无效。');
+    const existing = connections.find((known) => known.id === id);
+    const apiKey = trimmedText(payload.apiKey);
+    if (!payload.clearApiKey && !apiKey && storedApiKey(this.vault, id)) assertSameEndpoint(existing, connection);
+
     const { assistantTarget, expansionTarget } = this.settings.load();
     const isRemoved = (model: string) =>
       existing?.enabledModels.includes(model) && !connection.enabledModels.includes(model);
-    const orDefault = (target: ChannelTarget) =>
-      isServedBy(id, target) && isRemoved(target.modelId) ? { ...target, modelId: defaultModel } : target;
-    writeWithKeys(this.settings, this.vault, keys, () => {
+    const orDefault = (slot: ChannelTarget) =>
+      idOfConnection(slot) === id && isRemoved(slot.modelId) ? { ...slot, modelId: connection.defaultModel } : slot;
+    const newKeys = apiKey ? { ...keys, [secretKeyForApiConnection(id)]: apiKey } : {};
+    this.#writeWithKeys(payload.clearApiKey ? withoutKeys(id) : newKeys, () => {
       this.settings.update({
-        apiConnections: replaceConnection(connections, connection),
+        ...settings,
+        apiConnections: existing
+          ? connections.with(connections.indexOf(existing), connection)
+          : [...connections, connection],
         assistantTarget: orDefault(assistantTarget),
         expansionTarget: orDefault(expansionTarget),
       });
-      applyTarget(this.settings, payload.applyTo, targetOf(connection));
+      for (const slot of ['assistant', 'expansion'] as const) {
+        if (payload.applyTo !== slot && payload.applyTo !== 'both') continue;
+        this.settings.setChannelTarget(slot, target ?? targetOf(connection));
+      }
     });
-    return this.listConnections();
   }
 
   /** Slots that used the connection get the first of the others. */
@@ -162,8 +162,8 @@ export class ApiConnectionManager {
     const rest = this.#connections().filter((connection) => connection.id !== id);
     const fallback: BuiltinEngineTarget = rest[0] ? targetOf(rest[0]) : { kind: 'builtin-engine', modelId: '' };
     const { assistantTarget, expansionTarget } = this.settings.load();
-    const orFallback = (target: ChannelTarget) => (isServedBy(id, target) ? fallback : target);
-    writeWithKeys(this.settings, this.vault, withoutKeys(id), () => {
+    const orFallback = (slot: ChannelTarget) => (idOfConnection(slot) === id ? fallback : slot);
+    this.#writeWithKeys(withoutKeys(id), () => {
       this.settings.update({
         apiConnections: rest,
         // An empty record removes the stored one.
@@ -184,26 +184,24 @@ export class ApiConnectionManager {
   }
 
   async fetchModels(payload: ProbeConnectionPayload): Promise<ModelListResult> {
-    const { probeFetchConnectionModels } = await import('./probes');
-    return probeFetchConnectionModels(await this.#keyFor(payload), payload);
+    const { listModels } = await import('./probes');
+    return listModels(await this.#asTyped(payload));
   }
 
   async testConnection(payload: ProbeConnectionPayload, timeoutMs?: number): Promise<ConnectionTestResult> {
-    const { probeTestConnection } = await import('./probes');
-    return probeTestConnection(await this.#keyFor(payload), payload, timeoutMs);
+    const { testEndpoint } = await import('./probes');
+    const tested = { connectionId: payload.id, model: trimmedText(payload.model) ?? '' };
+    return testEndpoint(tested, await this.#asTyped(payload), { timeoutMs });
   }
 
-  /**
-   * The key for a test of an endpoint that need not be saved yet. Null when the stored key may not be sent there.
-   */
-  async #keyFor({ id, protocol, baseUrl, apiKey }: ProbeConnectionPayload): Promise<string | null> {
-    const typed = trimmedText(apiKey);
-    const savedId = trimmedText(id);
-    if (typed || !savedId) return typed ?? '';
-    await this.vault.unlock();
-    const saved = this.#connections().find((connection) => connection.id === savedId);
-    const stored = saved ? storedApiKey(this.vault, savedId) : '';
-    return !saved || !stored || isSameBoundEndpoint(saved, protocolOf(protocol), baseUrl) ? stored : null;
+  /** An endpoint that need not be saved yet. It gets a stored key only when that is for it. */
+  async #asTyped({ id, baseUrl, apiKeyOptional, ...payload }: ProbeConnectionPayload): Promise<ProbedEndpoint> {
+    const endpoint = { protocol: protocolOf(payload.protocol), baseUrl, apiKeyOptional };
+    const connectionId = trimmedText(id);
+    const apiKey = trimmedText(payload.apiKey);
+    if (apiKey || !connectionId) return { ...endpoint, apiKey: apiKey ?? '' };
+    const saved = await this.resolveConnection({ connectionId });
+    return { ...endpoint, apiKey: !saved.apiKey || isSameEndpoint(saved, endpoint) ? saved.apiKey : null };
   }
 
   #connections(): ApiConnection[] {
@@ -211,21 +209,19 @@ export class ApiConnectionManager {
     if (apiConnections) return apiConnections;
     const keys: Record<string, string> = {};
     const migrated: ApiConnection[] = [];
-    for (const { id, name, defaultBaseUrl, defaultModel, apiKeyOptional } of PROVIDER_PRESETS) {
-      const { baseUrl, model = defaultModel } = providerConfigs[id] ?? {};
+    for (const preset of PROVIDER_PRESETS) {
+      const { id } = preset;
       const apiKey = trimmedText(this.vault.get(secretKeyForProvider(id)));
       if (!apiKey && !providerConfigs[id]) continue;
       const ownKey = secretKeyForApiConnection(id);
       if (apiKey && !trimmedText(this.vault.get(ownKey))) keys[ownKey] = apiKey;
-      const protocol = mapLegacyPresetProtocol(id);
-      const connection = { id, name, protocol, baseUrl: baseUrl ?? defaultBaseUrl, apiKeyOptional };
-      migrated.push(withoutUndefined({ ...connection, enabledModels: [model], defaultModel: model }));
+      migrated.push(connectionTo(preset, providerConfigs[id]));
     }
     const connected = (target: ChannelTarget) =>
       target.kind === 'builtin-engine' && !target.connectionId && migrated.some(({ id }) => id === target.providerId)
         ? { ...target, connectionId: target.providerId }
         : target;
-    writeWithKeys(this.settings, this.vault, keys, () => {
+    this.#writeWithKeys(keys, () => {
       this.settings.update({
         apiConnections: migrated,
         assistantTarget: connected(assistantTarget),
@@ -234,10 +230,26 @@ export class ApiConnectionManager {
     });
     return this.settings.load().apiConnections ?? migrated;
   }
+
+  /**
+   * Changes settings and keys together. When either fails, the settings are put back: an old key must never belong to
+   * a new address.
+   */
+  #writeWithKeys(keys: Record<string, string | null>, changeSettings: () => void): void {
+    const before = this.settings.load();
+    try {
+      changeSettings();
+      this.vault.update(keys);
+    } catch (error) {
+      attempt(() => this.settings.save(before));
+      throw error;
+    }
+  }
 }
 
-const isServedBy = (id: string, target: ChannelTarget) =>
-  target.kind === 'builtin-engine' && (target.connectionId ?? target.providerId) === id;
+/** The connection that a slot with this target uses. */
+const idOfConnection = ({ connectionId, providerId }: Partial<Omit<BuiltinEngineTarget, 'kind'>>) =>
+  connectionId ?? providerId;
 
 const withoutKeys = (id: string): Record<string, null> => ({
   [secretKeyForApiConnection(id)]: null,
@@ -252,57 +264,16 @@ const targetOf = ({ id, defaultModel, enabledModels }: ApiConnection): BuiltinEn
     modelId: defaultModel || enabledModels[0] || '',
   });
 
-/** The address as the user typed it, without blanks around it. Throws when no endpoint may have it. */
-export function checkedBaseUrl(baseUrl: unknown): string {
-  if (isValidEndpointBaseUrl(baseUrl)) return String(baseUrl).trim();
+/** Throws when no endpoint may have this address. */
+export function assertEndpoint(baseUrl: unknown): void {
+  if (isValidEndpointBaseUrl(baseUrl)) return;
   throw new Error(
     '接口地址无效（远程服务须使用 HTTPS，本地服务可使用 http://127.0.0.1 或 localhost，且不可包含查询参数）。',
   );
 }
 
 /** Throws when a stored key would be sent to another endpoint from now on, or when nobody knows which it was for. */
-export function assertSameEndpoint(
-  saved: Pick<ApiConnection, 'protocol' | 'baseUrl'> | undefined,
-  protocol: ApiProtocol,
-  baseUrl: string,
-): void {
-  if (saved && isSameBoundEndpoint(saved, protocol, baseUrl)) return;
+export function assertSameEndpoint(saved: Endpoint | undefined, next: Endpoint): void {
+  if (saved && isSameEndpoint(saved, next)) return;
   throw new Error('修改接口地址或协议后，请重新填写 API 密钥（或先清除旧密钥）。');
-}
-
-/** The models, each once. The default one comes first when it was missing. */
-export function modelsWith(defaultModel: string, models: readonly string[]): string[] {
-  const distinct = [...new Set(models)].filter(Boolean);
-  return !defaultModel || distinct.includes(defaultModel) ? distinct : [defaultModel, ...distinct];
-}
-
-/** A new connection becomes the last. */
-export function replaceConnection(connections: readonly ApiConnection[], connection: ApiConnection): ApiConnection[] {
-  const at = connections.findIndex(({ id }) => id === connection.id);
-  return at < 0 ? [...connections, connection] : connections.with(at, connection);
-}
-
-export function applyTarget(settings: AppSettingsStore, applyTo: ApplyTo = 'none', target: BuiltinEngineTarget): void {
-  if (applyTo === 'assistant' || applyTo === 'both') settings.setChannelTarget('assistant', target);
-  if (applyTo === 'expansion' || applyTo === 'both') settings.setChannelTarget('expansion', target);
-}
-
-/**
- * Changes settings and keys together. When either fails, the settings are put back: an old key must never belong to
- * a new address.
- */
-export function writeWithKeys(
-  settings: AppSettingsStore,
-  vault: SecretVault,
-  keys: Record<string, string | null>,
-  changeSettings: () => void,
-): void {
-  const before = settings.load();
-  try {
-    changeSettings();
-    vault.update(keys);
-  } catch (error) {
-    attempt(() => settings.save(before));
-    throw error;
-  }
 }

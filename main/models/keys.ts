@@ -21,12 +21,13 @@ export function storedApiKey(vault: SecretVault, id: string): string {
 export const isKeyOptional = ({ apiKeyOptional, protocol }: Pick<ApiConnection, 'apiKeyOptional' | 'protocol'>) =>
   apiKeyOptional === true || protocol === 'ollama';
 
-/** What pages see of a key: enough to recognise it. */
-export function maskApiKey(key: string | null): string | null {
-  const text = key?.trim();
-  if (!text) return null;
-  const shown = text.length > 10 ? 4 : text.length > 6 ? 2 : 0;
-  return `${text.slice(0, shown)}***${text.slice(text.length - shown)}`;
+/** What pages see of a key, or of an empty text when there is none: enough to recognise it. */
+export function shownOfKey(key: string): { hasApiKey: boolean; maskedApiKey: string | null } {
+  const shown = key.length > 10 ? 4 : key.length > 6 ? 2 : 0;
+  return {
+    hasApiKey: key !== '',
+    maskedApiKey: (key && `${key.slice(0, shown)}***${key.slice(key.length - shown)}`) || null,
+  };
 }
 
 /** Throws for a key that no request can carry. The request's own error would speak of bytes, or repeat the key. */

@@ -1,6 +1,8 @@
-import { getDefaultModelForProvider, isProviderId } from '#shared/model-channels';
+import { getDefaultModelForProvider } from '#shared/model-channels';
 import type { ProviderProfile } from '#shared/records/models';
-import type { ApiProtocol, ProviderId } from '#shared/records/settings';
+import type { ApiConnection, ProviderConfig, ProviderId } from '#shared/records/settings';
+import { trimmedText } from '#shared/values';
+import { sanitizeApiConnection } from '../settings';
 
 /** A vendor that the application knows. */
 export interface ProviderPreset
@@ -115,8 +117,16 @@ export const PROVIDER_PRESETS: readonly ProviderPreset[] = [
 export const findPreset = (id?: string): ProviderPreset =>
   PROVIDER_PRESETS.find((known) => known.id === id) ?? PROVIDER_PRESETS[0]!;
 
-/** The protocol of the connection that belongs to a preset. */
-export const mapLegacyPresetProtocol = (presetId: string): ApiProtocol =>
-  isProviderId(presetId) && (presetId === 'anthropic' || presetId === 'gemini' || presetId === 'ollama')
-    ? presetId
-    : 'openai';
+/** The connection to a built-in provider, with what the writer has changed of the preset. */
+export const connectionTo = (
+  { id, name, defaultBaseUrl, defaultModel }: ProviderPreset,
+  { baseUrl, model }: ProviderConfig = {},
+): ApiConnection =>
+  sanitizeApiConnection({
+    id,
+    name,
+    // Where a vendor has a protocol of its own, both have the same name.
+    protocol: id,
+    baseUrl: trimmedText(baseUrl) ?? defaultBaseUrl,
+    defaultModel: trimmedText(model) ?? defaultModel,
+  })!;

@@ -6,7 +6,7 @@ import { StubModelServer } from '../../tests/stub-model-server';
 import { temporaryFolder } from '../../tests/temporary-folder';
 import { registerSettingsIpcHandlers } from '../settings';
 import { startModels } from '.';
-import { buildEndpointUrl, buildModelsEndpointUrl, extractModelIdsFromResponse } from './probes';
+import { buildModelsEndpointUrl, chatUrl, extractModelIdsFromResponse } from './probes';
 
 let server: StubModelServer;
 let models: ReturnType<typeof startModels>;
@@ -203,7 +203,7 @@ test('model ids are read from every usual form, without dangerous ones', () => {
 test('addresses of requests', () => {
   expect(buildModelsEndpointUrl('https://a.example/v1', 'anthropic')).toBe('https://a.example/v1/models');
   expect(buildModelsEndpointUrl('http://127.0.0.1:11434', 'ollama')).toBe('http://127.0.0.1:11434/v1/models');
-  expect(buildEndpointUrl('https://a.example/', 'openai')).toBe('https://a.example/chat/completions');
-  expect(buildEndpointUrl('https://a.example/v1', 'anthropic')).toBe('https://a.example/v1/messages');
-  expect(buildEndpointUrl('https://a.example/v1/messages', 'anthropic')).toBe('https://a.example/v1/messages');
+  expect(chatUrl('https://a.example', 'openai')).toBe('https://a.example/chat/completions');
+  expect(chatUrl('https://a.example/v1', 'anthropic')).toBe('https://a.example/v1/messages');
+  expect(chatUrl('https://a.example/v1/messages', 'anthropic')).toBe('https://a.example/v1/messages');
 });

@@ -1,20 +1,13 @@
-import type {
-  ConnectionTestResult,
-  ModelListResult,
-  ProbeConnectionPayload,
-  TestProviderPayload,
-} from '#shared/records/models';
+import type { ConnectionTestResult, ModelListResult } from '#shared/records/models';
 import type { ApiProtocol } from '#shared/records/settings';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
 import { fetchWithoutRedirect } from '../fetch';
-import { protocolOf } from '../settings';
 import { textWithin } from '../text-within';
 import { timeLimit } from '../time-limit';
-import { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
+import { type Endpoint, isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
 import { isAboutMoney, reasonBesideKey } from './engine/errors';
 import { assertSendableKey, isKeyOptional } from './keys';
-import type { ProviderPreset } from './presets';
 
 const FETCH_MODELS_TIMEOUT_MS = 12_000;
 const TEST_TIMEOUT_MS = 15_000;
@@ -24,34 +17,45 @@ const MAX_ERROR_BODY_BYTES = 8 * 1024;
 const MAX_MODEL_COUNT = 2000;
 const MAX_MODEL_ID_LEN = 160;
 
-const INVALID_BASE_URL = '接口地址无效（远程服务须使用 HTTPS，本地服务可使用 http://127.0.0.1 或 localhost）。';
-const KEY_MISMATCH = '修改接口地址或协议后，请重新填写 API 密钥后再获取模型或测试连接。';
-
-/** `apiKey` is empty when there is none, and null when the stored key may not be sent to this endpoint. */
-export async function probeFetchConnectionModels(
-  apiKey: string | null,
-  { protocol, baseUrl, apiKeyOptional }: ProbeConnectionPayload,
-): Promise<ModelListResult> {
-  if (apiKey === null) throw new Error(KEY_MISMATCH);
-  return fetchRemoteApiModels({ protocol: protocolOf(protocol), baseUrl, apiKey, apiKeyOptional });
-}
-
-interface Endpoint {
-  protocol: ApiProtocol;
-  baseUrl: string;
-  apiKey: string;
+/** An endpoint that need not be saved yet. */
+export interface ProbedEndpoint extends Endpoint {
+  /** Empty when there is none, and null when the stored key may not be sent to this endpoint. */
+  apiKey: string | null;
   apiKeyOptional?: boolean;
 }
 
+/** What the writer reads of an endpoint that cannot be used. */
+interface Messages {
+  keyIsForAnother: string;
+  invalidAddress: string;
+  noKey: string;
+  refused: string;
+  failed(status: number, refusal: string): string;
+  /** Of answers in the form of Anthropic, and of all others. */
+  noContent: string;
+  noChoices: string;
+}
+
+const OF_CONNECTION: Messages = {
+  keyIsForAnother: '修改接口地址或协议后，请重新填写 API 密钥后再获取模型或测试连接。',
+  invalidAddress: '接口地址无效（远程服务须使用 HTTPS，本地服务可使用 http://127.0.0.1 或 localhost）。',
+  noKey: '请先填写 API 密钥。',
+  refused: '鉴权失败（401/403），请检查 API 密钥是否有效。',
+  failed: (status) => `请求失败（HTTP ${status}），请检查接口地址与模型名称。`,
+  noContent: 'Anthropic 响应结构异常，请检查地址与模型名称。',
+  noChoices: '接口未返回有效回复，请检查接口地址与模型名称。',
+};
+
 /** The models that the endpoint offers. The message of an error is for the writer. */
-async function fetchRemoteApiModels(endpoint: Endpoint): Promise<ModelListResult> {
-  const { protocol, baseUrl, apiKey } = endpoint;
-  if (!isValidEndpointBaseUrl(baseUrl)) throw new Error(INVALID_BASE_URL);
+export async function listModels({ apiKey, ...endpoint }: ProbedEndpoint): Promise<ModelListResult> {
+  const { protocol, baseUrl } = endpoint;
+  if (apiKey === null) throw new Error(OF_CONNECTION.keyIsForAnother);
+  if (!isValidEndpointBaseUrl(baseUrl)) throw new Error(OF_CONNECTION.invalidAddress);
   if (!apiKey && !isKeyOptional(endpoint)) throw new Error('请先填写 API 密钥后再获取模型列表。');
   // One limit for everything that follows.
   const signal = timeLimit(FETCH_MODELS_TIMEOUT_MS);
   const list = async (url: string) =>
-    extractModelIdsFromResponse(await requestModelsJson(url, endpoint, signal), protocol);
+    extractModelIdsFromResponse(await requestModelsJson(url, protocol, apiKey, signal), protocol);
   const modelsUrl = buildModelsEndpointUrl(baseUrl, protocol);
   try {
     if (protocol === 'ollama') {
@@ -78,19 +82,19 @@ export function buildModelsEndpointUrl(baseUrl: string, protocol: ApiProtocol): 
   return address.endsWith('/models') ? address : `${address}/models`;
 }
 
-function buildChatTestEndpointUrl(baseUrl: string, protocol: ApiProtocol): string {
-  const address = normalizeEngineBaseUrl(baseUrl, protocol);
-  return address + (protocol === 'anthropic' ? '/v1/messages' : '/chat/completions');
-}
-
-async function requestModelsJson(url: string, { protocol, apiKey }: Endpoint, signal: AbortSignal): Promise<unknown> {
+async function requestModelsJson(
+  url: string,
+  protocol: ApiProtocol,
+  apiKey: string,
+  signal: AbortSignal,
+): Promise<unknown> {
   const response = await fetchWithoutRedirect(url, { headers: headersFor(protocol, apiKey), signal });
   if (response.ok) return readResponseJsonWithLimit(response, MAX_MODELS_RESPONSE_BYTES);
   const refusal = await readRefusal(response, apiKey);
   const { status } = response;
   const reason = status === 403 && reasonBesideKey(refusal);
   if (reason) throw new Error(`获取模型列表失败（HTTP 403）：${reason}`);
-  if (status === 401 || status === 403) throw new Error('鉴权失败（401/403），请检查 API 密钥是否有效。');
+  if (status === 401 || status === 403) throw new Error(OF_CONNECTION.refused);
   if (status === 404) throw new Error('服务端未提供模型列表接口（HTTP 404），请在下方手动添加模型名称。');
   throw new Error(`获取模型列表失败（HTTP ${status}），请检查接口地址与密钥。`);
 }
@@ -116,110 +120,75 @@ const isSafeModelId = (id: string) =>
   !id.startsWith('-') &&
   ![...id].some((character) => character < ' ' || character === '\x7f');
 
-/** `apiKey` as above. Never rejects: every failure is in the result. */
-export async function probeTestConnection(
-  apiKey: string | null,
-  payload: ProbeConnectionPayload,
-  timeoutMs?: number,
+/** Sends one tiny request, to see whether address, key and model work. Never rejects: every failure is in the result. */
+export async function testEndpoint(
+  tested: Pick<ConnectionTestResult, 'connectionId' | 'providerId' | 'model'>,
+  { apiKey, ...endpoint }: ProbedEndpoint,
+  { timeoutMs = TEST_TIMEOUT_MS, messages = OF_CONNECTION } = {},
 ): Promise<ConnectionTestResult> {
-  const { id: connectionId, baseUrl } = payload;
-  const protocol = protocolOf(payload.protocol);
-  const model = trimmedText(payload.model) ?? '';
-  const test = { connectionId, model };
-  if (apiKey === null) return failed(test, 'KEY_REENTRY_REQUIRED', KEY_MISMATCH);
-  if (!isValidEndpointBaseUrl(baseUrl)) return failed(test, 'INVALID_BASE_URL', INVALID_BASE_URL);
-  if (!apiKey && !isKeyOptional({ ...payload, protocol })) return failed(test, 'KEY_REQUIRED', '请先填写 API 密钥。');
-  if (!model) return failed(test, 'MODEL_REQUIRED', '请先选择或输入至少一个默认模型。');
-  return askForReply(
-    test,
-    { url: buildChatTestEndpointUrl(baseUrl, protocol), protocol, apiKey },
-    {
-      refused: '鉴权失败（401/403），请检查 API 密钥是否有效。',
-      failed: (status) => `请求失败（HTTP ${status}），请检查接口地址与模型名称。`,
-      invalid: {
-        anthropic: 'Anthropic 响应结构异常，请检查地址与模型名称。',
-        openai: '接口未返回有效回复，请检查接口地址与模型名称。',
-      },
-    },
-    timeoutMs,
-  );
+  const { protocol, baseUrl } = endpoint;
+  const { model } = tested;
+  const failed = (errorCode: string, message: string, latencyMs = 0): ConnectionTestResult => ({
+    ok: false,
+    ...tested,
+    latencyMs,
+    errorCode,
+    message,
+  });
+  if (apiKey === null) return failed('KEY_REENTRY_REQUIRED', messages.keyIsForAnother);
+  if (!isValidEndpointBaseUrl(baseUrl)) return failed('INVALID_BASE_URL', messages.invalidAddress);
+  if (!apiKey && !isKeyOptional(endpoint)) return failed('KEY_REQUIRED', messages.noKey);
+  if (!model) return failed('MODEL_REQUIRED', '请先选择或输入至少一个默认模型。');
+
+  const started = performance.now();
+  const elapsed = () => Math.round(performance.now() - started);
+  const signal = timeLimit(timeoutMs);
+  // Those of built-in providers already contain the version.
+  const address = tested.providerId ? baseUrl : normalizeEngineBaseUrl(baseUrl, protocol);
+  try {
+    const { response, refusal } = await askForReply(chatUrl(address, protocol), protocol, apiKey, model, signal);
+    const latencyMs = elapsed();
+    if (!response.ok) {
+      const status = isAboutMoney(refusal) ? 402 : response.status;
+      const reason = reasonBesideKey(refusal);
+      const message =
+        {
+          401: messages.refused,
+          402: '账户余额不足（HTTP 402）。',
+          403: reason ? `请求失败（HTTP 403）：${reason}` : messages.refused,
+        }[status] ?? messages.failed(status, refusal);
+      return failed(`HTTP_${status}`, message, latencyMs);
+    }
+    const answer = await readResponseJsonWithLimit(response, MAX_TEST_RESPONSE_BYTES);
+    const { content, choices } = isPlainObject(answer) ? answer : {};
+    const isAnthropic = protocol === 'anthropic';
+    const isReply = isAnthropic ? Array.isArray(content) : Array.isArray(choices) && choices.length > 0;
+    if (!isReply) return failed('INVALID_RESPONSE', isAnthropic ? messages.noContent : messages.noChoices, latencyMs);
+    return { ok: true, ...tested, latencyMs, message: `连接成功（${model} · ${latencyMs}ms）` };
+  } catch (error) {
+    if (!signal.aborted) return failed('NETWORK_ERROR', `连接失败：${reasonOf(error)}`, elapsed());
+    return failed('TIMEOUT', `连接超时（>${Math.round(timeoutMs / 1000)}s），请检查网络或接口地址。`, elapsed());
+  }
 }
 
-/** The same test for a built-in provider, of which `current` is saved. */
-export async function testProfile(
-  preset: ProviderPreset,
-  current: { baseUrl: string; model: string; apiKey: string },
-  payload: TestProviderPayload,
-): Promise<ConnectionTestResult> {
-  const { protocol } = preset;
-  const baseUrl = trimmedText(payload.baseUrl) ?? current.baseUrl;
-  const model = trimmedText(payload.model) ?? current.model;
-  const test = { providerId: preset.id, model };
-  const typedKey = trimmedText(payload.apiKey);
-  const apiKey = typedKey ?? current.apiKey;
-  if (!typedKey && apiKey && withoutSlashes(baseUrl) !== withoutSlashes(current.baseUrl)) {
-    return failed(test, 'KEY_REENTRY_REQUIRED', '修改接口地址后，请重新填写 API 密钥再测试连接。');
-  }
-  if (!isValidEndpointBaseUrl(baseUrl)) {
-    const message = 'Base URL 无效（远程服务须使用 HTTPS，本地服务可使用 http://127.0.0.1 或 localhost）。';
-    return failed(test, 'INVALID_BASE_URL', message);
-  }
-  if (!apiKey && !preset.apiKeyOptional) return failed(test, 'KEY_REQUIRED', `请先填写 ${preset.name} 的 API Key。`);
-  if (!model) return failed(test, 'MODEL_REQUIRED', '请填写有效的模型名称。');
-  return askForReply(
-    test,
-    { url: buildEndpointUrl(baseUrl, protocol), protocol, apiKey },
-    {
-      refused: '鉴权失败（401/403），请检查 API Key 是否有效。',
-      failed: (status, body) => `请求失败（HTTP ${status}）${body && `: ${body.slice(0, 180)}`}`,
-      invalid: {
-        anthropic: 'Anthropic 响应结构异常，请检查地址与模型名。',
-        openai: '接口未返回 choices，请检查 Base URL 与模型名称。',
-      },
-    },
-  );
-}
-
-/** The chat endpoint of a built-in provider, whose addresses already contain the version. */
-export function buildEndpointUrl(baseUrl: string, protocol: ApiProtocol): string {
-  const address = withoutSlashes(baseUrl);
+/** Where a model is asked. The address may already say so, in part or whole. */
+export function chatUrl(address: string, protocol: ApiProtocol): string {
   if (protocol !== 'anthropic') return address.endsWith('/chat/completions') ? address : `${address}/chat/completions`;
   if (address.endsWith('/messages')) return address;
   return address.endsWith('/v1') ? `${address}/messages` : `${address}/v1/messages`;
 }
 
-const withoutSlashes = (address: string) => address.trim().replace(/\/+$/, '');
-
-type Tested = Pick<ConnectionTestResult, 'connectionId' | 'providerId' | 'model'>;
-
-const failed = (test: Tested, errorCode: string, message: string, latencyMs = 0): ConnectionTestResult => ({
-  ok: false,
-  ...test,
-  latencyMs,
-  errorCode,
-  message,
-});
-
-interface Messages {
-  refused: string;
-  failed(status: number, body: string): string;
-  invalid: { openai: string; anthropic: string };
-}
-
-/** Sends one tiny request, to see whether address, key and model work. */
 async function askForReply(
-  test: Tested,
-  { url, protocol, apiKey }: { url: string; protocol: ApiProtocol; apiKey: string },
-  messages: Messages,
-  timeoutMs = TEST_TIMEOUT_MS,
-): Promise<ConnectionTestResult> {
-  const started = performance.now();
-  const elapsed = () => Math.round(performance.now() - started);
-  const signal = timeLimit(timeoutMs);
+  url: string,
+  protocol: ApiProtocol,
+  apiKey: string,
+  model: string,
+  signal: AbortSignal,
+): Promise<{ response: Response; refusal: string }> {
   const isAnthropic = protocol === 'anthropic';
   const isDeepSeek = new URL(url).hostname === 'api.deepseek.com';
   const body = {
-    model: test.model,
+    model,
     ...(!isAnthropic && { stream: false }),
     ...(!isAnthropic && isDeepSeek && { thinking: { type: 'disabled' } }),
     messages: [{ role: 'user', content: 'Reply OK' }],
@@ -233,38 +202,12 @@ async function askForReply(
     });
     return { response, refusal: response.ok ? '' : await readRefusal(response, apiKey) };
   };
-  try {
-    let { response, refusal } = await ask({ max_tokens: 16 });
-    if (response.status === 400) {
-      // Some thinking models know this limit by another name, or need more than that for their thoughts.
-      if (refusal.includes('max_tokens')) ({ response, refusal } = await ask({}));
-      // Others answer only in a stream.
-      else if (refusal.includes('stream')) ({ response, refusal } = await ask({ max_tokens: 16, stream: true }));
-    }
-    const latencyMs = elapsed();
-    if (!response.ok) {
-      const status = isAboutMoney(refusal) ? 402 : response.status;
-      const reason = reasonBesideKey(refusal);
-      const message =
-        {
-          401: messages.refused,
-          402: '账户余额不足（HTTP 402）。',
-          403: reason ? `请求失败（HTTP 403）：${reason}` : messages.refused,
-        }[status] ?? messages.failed(status, refusal);
-      return failed(test, `HTTP_${status}`, message, latencyMs);
-    }
-    const answer = await readResponseJsonWithLimit(response, MAX_TEST_RESPONSE_BYTES);
-    const { content, choices } = isPlainObject(answer) ? answer : {};
-    const isReply = isAnthropic ? Array.isArray(content) : Array.isArray(choices) && choices.length > 0;
-    if (!isReply) {
-      return failed(test, 'INVALID_RESPONSE', messages.invalid[isAnthropic ? 'anthropic' : 'openai'], latencyMs);
-    }
-    return { ok: true, ...test, latencyMs, message: `连接成功（${test.model} · ${latencyMs}ms）` };
-  } catch (error) {
-    if (!signal.aborted) return failed(test, 'NETWORK_ERROR', `连接失败：${reasonOf(error)}`, elapsed());
-    const message = `连接超时（>${Math.round(timeoutMs / 1000)}s），请检查网络或接口地址。`;
-    return failed(test, 'TIMEOUT', message, elapsed());
-  }
+  const asked = await ask({ max_tokens: 16 });
+  if (asked.response.status !== 400) return asked;
+  // Some thinking models know this limit by another name, or need more than that for their thoughts.
+  if (asked.refusal.includes('max_tokens')) return ask({});
+  // Others answer only in a stream.
+  return asked.refusal.includes('stream') ? ask({ max_tokens: 16, stream: true }) : asked;
 }
 
 function headersFor(protocol: ApiProtocol, apiKey: string): Record<string, string> {

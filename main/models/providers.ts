@@ -8,84 +8,58 @@ import type {
 import type { ApiConnection, AppSettings, AppSettingsPatch, ProviderConfig } from '#shared/records/settings';
 import { trimmedText, withoutUndefined } from '#shared/values';
 import { type AppSettingsStore, sanitizeProviderConfigs } from '../settings';
-import {
-  applyTarget,
-  assertSameEndpoint,
-  checkedBaseUrl,
-  modelsWith,
-  replaceConnection,
-  writeWithKeys,
-} from './connections';
-import { maskApiKey, secretKeyForApiConnection, secretKeyForProvider } from './keys';
-import { findPreset, mapLegacyPresetProtocol, PROVIDER_PRESETS, type ProviderPreset } from './presets';
+import { type ApiConnectionManager, assertEndpoint, assertSameEndpoint } from './connections';
+import { secretKeyForProvider, shownOfKey } from './keys';
+import { connectionTo, findPreset, PROVIDER_PRESETS, type ProviderPreset } from './presets';
 import type { SecretVault } from './vault';
 
 /**
- * The built-in providers with what the user has changed of them. They are the older way to reach a model: once the
- * user has connections, a saved profile also changes the connection with its id.
+ * The older way to name a model, by its vendor. A profile is a connection to the vendor, of which only the key and what
+ * differs from the preset are stored. Who saves one also changes the connection with its id, which is what is asked.
  */
 export class ProviderManager {
   constructor(
     private readonly vault: SecretVault,
     private readonly settings: AppSettingsStore,
+    private readonly connections: ApiConnectionManager,
   ) {}
 
   async listProfiles(): Promise<ProviderProfile[]> {
     await this.vault.unlock();
     return PROVIDER_PRESETS.map((preset) => {
-      const { apiKey, baseUrl, model } = this.#profile(preset);
-      const { apiKeyOptional = false } = preset;
-      return { ...preset, apiKeyOptional, baseUrl, model, hasApiKey: apiKey !== '', maskedApiKey: maskApiKey(apiKey) };
+      const { baseUrl, defaultModel: model, apiKeyOptional = false, apiKey } = this.#profile(preset);
+      return { ...preset, apiKeyOptional, baseUrl, model, ...shownOfKey(apiKey) };
     });
   }
 
-  async saveProfile(payload: SaveProviderPayload): Promise<ProviderProfile[]> {
+  async saveProfile({ providerId: id, ...payload }: SaveProviderPayload): Promise<ProviderProfile[]> {
     await this.vault.unlock({ toChange: true });
-    if (!isProviderId(payload.providerId)) throw new Error(`未知的模型平台：${payload.providerId}`);
-    const preset = findPreset(payload.providerId);
-    const { id, defaultBaseUrl, defaultModel } = preset;
-    const { apiConnections } = this.settings.load();
-    const current = this.#profile(preset);
-    const baseUrl =
-      payload.baseUrl === undefined ? current.baseUrl : checkedBaseUrl(trimmedText(payload.baseUrl) ?? defaultBaseUrl);
-    const model = payload.model === undefined ? current.model : (trimmedText(payload.model) ?? defaultModel);
+    await this.connections.ensureMigrated();
+    if (!isProviderId(id)) throw new Error(`未知的模型平台：${id}`);
+    const preset = findPreset(id);
+    const { providerConfigs, apiConnections } = this.settings.load();
+    const profile = connectionTo(preset, { ...providerConfigs[id], ...withoutUndefined(payload) });
+    assertEndpoint(profile.baseUrl);
     const apiKey = trimmedText(payload.apiKey);
-    const keepsKey = !payload.clearApiKey && !apiKey;
-    if (keepsKey) this.#assertKeyStays(preset, baseUrl);
+    if (!payload.clearApiKey && !apiKey) this.#assertKeyStays(preset, profile);
 
     const existing = apiConnections?.find((connection) => connection.id === id);
     // The connection may have been moved to a server of the user's own, and stays there. But a new key is for the
     // profile's address.
-    const staysWhere = payload.baseUrl === undefined && !apiKey ? existing : undefined;
-    const connection: ApiConnection = {
-      id,
-      name: preset.name,
-      protocol: staysWhere?.protocol ?? mapLegacyPresetProtocol(id),
-      baseUrl: staysWhere?.baseUrl ?? baseUrl,
-      enabledModels: modelsWith(model, [model, ...(existing?.enabledModels ?? [])]),
-      defaultModel: model,
-      ...(preset.apiKeyOptional && { apiKeyOptional: true }),
-    };
-    if (keepsKey && this.vault.has(secretKeyForApiConnection(id))) {
-      assertSameEndpoint(existing, connection.protocol, connection.baseUrl);
-    }
-
-    const key = payload.clearApiKey ? null : apiKey;
-    const keys = key === undefined ? {} : { [secretKeyForProvider(id)]: key };
-    if (key !== undefined && apiConnections) keys[secretKeyForApiConnection(id)] = key;
-    const config: ProviderConfig = withoutUndefined({
-      baseUrl: baseUrl === defaultBaseUrl ? undefined : baseUrl,
-      model: model === defaultModel ? undefined : model,
-    });
-    writeWithKeys(this.settings, this.vault, keys, () => {
-      this.settings.update({
-        providerConfigs: { [id]: config },
-        ...(payload.setActive && { activeProviderId: id }),
-        ...(apiConnections && { apiConnections: replaceConnection(apiConnections, connection) }),
-      });
-      const applyTo = payload.applyTo ?? (payload.setActive ? 'both' : 'none');
-      applyTarget(this.settings, applyTo, { kind: 'builtin-engine', providerId: id, modelId: model });
-    });
+    const { protocol, baseUrl } = (payload.baseUrl === undefined && !apiKey && existing) || profile;
+    const enabledModels = [...profile.enabledModels, ...(existing?.enabledModels ?? [])];
+    const applyTo = payload.applyTo ?? (payload.setActive ? 'both' : 'none');
+    this.connections.store(
+      { ...payload, ...profile, protocol, baseUrl, enabledModels, applyTo },
+      {
+        settings: {
+          providerConfigs: { [id]: changesOf(profile, preset) },
+          ...(payload.setActive && { activeProviderId: id }),
+        },
+        keys: apiKey ? { [secretKeyForProvider(id)]: apiKey } : {},
+        target: { kind: 'builtin-engine', providerId: id, modelId: profile.defaultModel },
+      },
+    );
     return this.listProfiles();
   }
 
@@ -94,27 +68,48 @@ export class ProviderManager {
     await this.vault.unlock();
     const { providerConfigs } = this.settings.load();
     const next = sanitizeProviderConfigs({ ...providerConfigs, ...patch.providerConfigs });
-    for (const preset of PROVIDER_PRESETS) {
-      this.#assertKeyStays(preset, next[preset.id]?.baseUrl ?? preset.defaultBaseUrl);
-    }
+    for (const preset of PROVIDER_PRESETS) this.#assertKeyStays(preset, connectionTo(preset, next[preset.id]));
     return this.settings.update(patch);
   }
 
   async testConnection(payload: TestProviderPayload): Promise<ConnectionTestResult> {
     await this.vault.unlock();
-    const { testProfile } = await import('./probes');
+    const { testEndpoint } = await import('./probes');
     const preset = findPreset(payload.providerId);
-    return testProfile(preset, this.#profile(preset), payload);
+    const profile = this.#profile(preset);
+    const withoutSlashes = (address: string) => address.replace(/\/+$/, '');
+    const baseUrl = withoutSlashes(trimmedText(payload.baseUrl) ?? profile.baseUrl);
+    const storedKey = profile.apiKey && baseUrl !== withoutSlashes(profile.baseUrl) ? null : profile.apiKey;
+    return testEndpoint(
+      { providerId: preset.id, model: trimmedText(payload.model) ?? profile.defaultModel },
+      { ...profile, baseUrl, apiKey: trimmedText(payload.apiKey) ?? storedKey },
+      {
+        messages: {
+          keyIsForAnother: '修改接口地址后，请重新填写 API 密钥再测试连接。',
+          invalidAddress: 'Base URL 无效（远程服务须使用 HTTPS，本地服务可使用 http://127.0.0.1 或 localhost）。',
+          noKey: `请先填写 ${preset.name} 的 API Key。`,
+          refused: '鉴权失败（401/403），请检查 API Key 是否有效。',
+          failed: (status, refusal) => `请求失败（HTTP ${status}）${refusal && `: ${refusal.slice(0, 180)}`}`,
+          noContent: 'Anthropic 响应结构异常，请检查地址与模型名。',
+          noChoices: '接口未返回 choices，请检查 Base URL 与模型名称。',
+        },
+      },
+    );
   }
 
-  #assertKeyStays(preset: ProviderPreset, nextBaseUrl: string): void {
-    const { protocol } = preset;
-    const { baseUrl, apiKey } = this.#profile(preset);
-    if (apiKey && nextBaseUrl !== baseUrl) assertSameEndpoint({ protocol, baseUrl }, protocol, nextBaseUrl);
+  #assertKeyStays(preset: ProviderPreset, next: ApiConnection): void {
+    const profile = this.#profile(preset);
+    if (profile.apiKey && next.baseUrl !== profile.baseUrl) assertSameEndpoint(profile, next);
   }
 
-  #profile({ id, defaultBaseUrl, defaultModel }: ProviderPreset) {
-    const { baseUrl = defaultBaseUrl, model = defaultModel } = this.settings.load().providerConfigs[id] ?? {};
-    return { baseUrl, model, apiKey: trimmedText(this.vault.get(secretKeyForProvider(id))) ?? '' };
+  #profile(preset: ProviderPreset) {
+    const apiKey = trimmedText(this.vault.get(secretKeyForProvider(preset.id))) ?? '';
+    return { ...connectionTo(preset, this.settings.load().providerConfigs[preset.id]), apiKey };
   }
 }
+
+/** What is stored of a profile. */
+const changesOf = ({ baseUrl, defaultModel: model }: ApiConnection, preset: ProviderPreset): ProviderConfig => ({
+  baseUrl: baseUrl === preset.defaultBaseUrl ? undefined : baseUrl,
+  model: model === preset.defaultModel ? undefined : model,
+});

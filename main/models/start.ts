@@ -9,7 +9,7 @@ import { SecretVault } from './vault';
 export function startModels({ host, ipc, settings, userData, configChanged }: Omit<Ground, 'windows'>) {
   const vault = new SecretVault({ vaultPath: join(userData, 'secrets.vault'), secretStore: host.secrets });
   const connections = new ApiConnectionManager(vault, settings);
-  const providers = new ProviderManager(vault, settings);
+  const providers = new ProviderManager(vault, settings, connections);
   registerModelIpcHandlers(ipc, { connections, providers, configChanged });
   if (!settings.load().apiConnections) {
     connections.ensureMigrated().catch((error) => {

@@ -89,8 +89,6 @@ export function storedSchemaVersion({ settingsSchemaVersion: version }: Raw): nu
   return typeof version === 'number' && Number.isFinite(version) ? Math.floor(version) : 1;
 }
 
-export const VALID_CONNECTION_ID_RE = /^[a-zA-Z0-9][a-zA-Z0-9_.:-]{0,63}$/;
-
 const PROTOCOLS: readonly ApiProtocol[] = ['openai', 'anthropic', 'gemini', 'ollama'];
 
 /** Unknown protocols count as "openai", which most endpoints speak. */
@@ -145,28 +143,29 @@ export function sanitizeProviderConfigs(raw: unknown): AppSettings['providerConf
 }
 
 function sanitizeApiConnections(raw: readonly unknown[]): ApiConnection[] {
-  const connections = new Map<string, ApiConnection>();
-  for (const item of raw) {
-    if (!isPlainObject(item)) continue;
-    const id = trimmedText(item.id) ?? '';
-    const name = trimmedText(item.name);
-    const baseUrl = trimmedText(item.baseUrl);
-    if (!VALID_CONNECTION_ID_RE.test(id) || connections.has(id) || !name || !baseUrl) continue;
-    const protocol = protocolOf(item.protocol);
-    const defaultModel = trimmedText(item.defaultModel);
-    const enabledModels = sanitizeModels(item.enabledModels, defaultModel);
-    const connection = {
-      id,
-      name: cutText(name, 64),
-      protocol,
-      baseUrl,
-      enabledModels,
-      defaultModel: defaultModel ?? enabledModels[0] ?? '',
-      apiKeyOptional: (booleanOnly(item.apiKeyOptional) ?? protocol === 'ollama') || undefined,
-    };
-    connections.set(id, withoutUndefined(connection));
-  }
-  return [...connections.values()];
+  const connections = raw.flatMap((item) => sanitizeApiConnection(item) ?? []);
+  return connections.filter(({ id }, at) => connections.findIndex((other) => other.id === id) === at);
+}
+
+/** Returns null when the connection has no name, no address or no valid id. */
+export function sanitizeApiConnection(raw: unknown): ApiConnection | null {
+  if (!isPlainObject(raw)) return null;
+  const id = trimmedText(raw.id) ?? '';
+  const name = trimmedText(raw.name);
+  const baseUrl = trimmedText(raw.baseUrl);
+  if (!/^[a-zA-Z0-9][a-zA-Z0-9_.:-]{0,63}$/.test(id) || !name || !baseUrl) return null;
+  const protocol = protocolOf(raw.protocol);
+  const defaultModel = trimmedText(raw.defaultModel);
+  const enabledModels = sanitizeModels(raw.enabledModels, defaultModel);
+  return withoutUndefined({
+    id,
+    name: cutText(name, 64),
+    protocol,
+    baseUrl,
+    enabledModels,
+    defaultModel: defaultModel ?? enabledModels[0] ?? '',
+    apiKeyOptional: (booleanOnly(raw.apiKeyOptional) ?? protocol === 'ollama') || undefined,
+  });
 }
 
 function sanitizeExpansionPrefs(raw: Raw): ExpansionPrefs {

@@ -75,7 +75,7 @@ const services = {
     }),
   },
   connections: {
-    resolveConnection: (_: undefined, model = 'm') => ({
+    resolveConnection: ({ modelId: model = 'm' }) => ({
       protocol: 'gemini',
       baseUrl: 'https://a',
       model,

@@ -37,7 +37,9 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
   const modelId = asked.requestedModelId.trim() || CLI_DEFAULT_MODEL_ID;
   const connection =
     instance.id === 'opencode-system'
-      ? await services.connections.resolveConnection(undefined, modelId === CLI_DEFAULT_MODEL_ID ? undefined : modelId)
+      ? await services.connections.resolveConnection({
+          modelId: modelId === CLI_DEFAULT_MODEL_ID ? undefined : modelId,
+        })
       : undefined;
   const launchFingerprint = fingerprintOf(asked, instance, modelId, connection);
   // The token of an agent that has died goes with it, so the next agent must not be given the same.

@@ -10,7 +10,6 @@ import type { ManuscriptPermissionStore } from '../manuscript-permission';
 import type { CreateToolContext } from '../mcp';
 import type { AssistantModeStore } from '../modes';
 import { buildBookSystemPrompt, buildUserTurnPrompt } from '../prompts';
-import { resolveTargetConnection } from '../targets';
 import { BOOK_TOOL_TABLE } from '../tools';
 import { equip } from './equipment';
 import { assembleKbTurnContext } from './knowledge';
@@ -118,7 +117,7 @@ async function askChannel(asked: AssistantTurn, question: Question, stream: Stre
       manuscriptWriteEnabled,
     });
   }
-  const connection = await resolveTargetConnection(services, target);
+  const connection = await services.connections.resolveConnection(target);
   showActivity(turn, emit, `正在调用 ${connection.name} (${connection.model})…`);
   return runEngineAssistantTurn({
     ...conversation,

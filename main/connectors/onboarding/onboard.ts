@@ -105,7 +105,7 @@ async function resolveBuiltinEngineConnection({
 }: Pick<Onboarding<KbConnectorStore>, 'settings' | 'connections'>): Promise<ResolvedConnection | null> {
   const { assistantTarget: target } = settings.load();
   if (target.kind === 'external-cli') return null;
-  const connection = await connections.resolveConnection(target.connectionId ?? target.providerId, target.modelId);
+  const connection = await connections.resolveConnection(target);
   const hasKey = connection.hasApiKey || connection.apiKeyOptional;
   return connection.model.trim() && hasKey ? connection : null;
 }
