@@ -51,6 +51,8 @@ test('for a single passage OpenCode gets no tools at all, and no key when there 
   const root = join(temporaryFolder(), 'sandbox');
   const { configPath, envVars } = new HarnessRegistry('/nowhere').writeIsolatedOpencodeConfig({
     ...CONNECTION,
+    providerId: undefined,
+    protocol: 'gemini',
     hasApiKey: false,
     mcpUrl: 'http://127.0.0.1:1/mcp',
     mode: 'expansion',
@@ -59,6 +61,7 @@ test('for a single passage OpenCode gets no tools at all, and no key when there 
   expect(configPath).toBe(join(root, 'config/opencode.json'));
   const config = JSON.parse(readFileSync(configPath, 'utf8'));
   expect([config.permission, config.mcp]).toEqual([{ '*': 'deny' }, undefined]);
-  expect(config.provider.quilvane_deepseek.options).toEqual({ baseURL: CONNECTION.baseUrl });
+  expect(config.provider.quilvane_openai).toMatchObject({ npm: '@ai-sdk/openai-compatible' });
+  expect(config.provider.quilvane_openai.options).toEqual({ baseURL: CONNECTION.baseUrl });
   expect([envVars.QUILVANE_PROVIDER_KEY, envVars.QUILVANE_MCP_TOKEN]).toEqual([undefined, undefined]);
 });

@@ -1,15 +1,9 @@
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { atomicWriteJson } from '../files';
+import type { ResolvedConnection } from '../models';
 
-export interface IsolatedOpencodeInput {
-  /** The preset of the connection, or "openai". */
-  providerId: string;
-  protocol: 'anthropic' | 'openai';
-  baseUrl: string;
-  model: string;
-  hasApiKey: boolean;
-  apiKey?: string;
+export interface IsolatedOpencodeInput extends Omit<ResolvedConnection, 'id' | 'name' | 'apiKeyOptional'> {
   /** The server with the book's tools, and the token for it. Only for chats. */
   mcpUrl?: string;
   mcpToken?: string;
@@ -70,7 +64,7 @@ export function isolateOpencode(userDataDir: string, input: IsolatedOpencodeInpu
 }
 
 function opencodeConfig(input: IsolatedOpencodeInput) {
-  const { providerId, protocol, baseUrl, model, hasApiKey, mcpUrl, mode } = input;
+  const { providerId = 'openai', protocol, baseUrl, model, hasApiKey, mcpUrl, mode } = input;
   const providerKey = `quilvane_${providerId}`;
   return {
     $schema: 'https://opencode.ai/config.json',

@@ -2,12 +2,7 @@ import { mkdirSync, mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ExpansionChunk, ExpansionGenerateRequest, ExpansionResult } from '#shared/records/expansion';
-import {
-  type BuiltinEngineTarget,
-  CLI_DEFAULT_MODEL_ID,
-  type ExternalCliTarget,
-  MAX_STYLE_PROMPT_CHARS,
-} from '#shared/records/settings';
+import { type BuiltinEngineTarget, type ExternalCliTarget, MAX_STYLE_PROMPT_CHARS } from '#shared/records/settings';
 import { cutText } from '#shared/text/cut';
 import { trimRepeatedContext } from '#shared/text/expansion-context';
 import { trimmedText } from '#shared/values';
@@ -229,15 +224,8 @@ export class StatelessExpansionRunner {
   async #isolateOpencode(target: ExternalCliTarget, scratchCwd: string): Promise<Record<string, string>> {
     const { connections, harnesses } = this.services;
     const [first] = await connections.listConnections();
-    const modelId = target.modelId === CLI_DEFAULT_MODEL_ID ? undefined : target.modelId;
-    const connection = await connections.resolveConnection({ connectionId: first?.id, modelId });
     const { envVars } = harnesses.writeIsolatedOpencodeConfig({
-      providerId: connection.providerId ?? 'openai',
-      protocol: connection.protocol === 'anthropic' ? 'anthropic' : 'openai',
-      baseUrl: connection.baseUrl,
-      model: connection.model,
-      hasApiKey: connection.hasApiKey,
-      apiKey: connection.apiKey,
+      ...(await connections.resolveConnection({ connectionId: first?.id, modelId: target.modelId })),
       mode: 'expansion',
       sandboxRootOverride: join(scratchCwd, 'opencode-sandbox'),
     });

@@ -7,13 +7,14 @@ import type {
   ProbeConnectionPayload,
   SaveApiConnectionPayload,
 } from '#shared/records/models';
-import type {
-  ApiConnection,
-  ApiProtocol,
-  AppSettings,
-  BuiltinEngineTarget,
-  ChannelTarget,
-  ProviderId,
+import {
+  type ApiConnection,
+  type ApiProtocol,
+  type AppSettings,
+  type BuiltinEngineTarget,
+  type ChannelTarget,
+  CLI_DEFAULT_MODEL_ID,
+  type ProviderId,
 } from '#shared/records/settings';
 import { trimmedText, withoutUndefined } from '#shared/values';
 import { attempt } from '../attempt';
@@ -85,7 +86,8 @@ export class ApiConnectionManager {
     const given = idOfConnection(target);
     const id = given ?? idOfConnection(assistantTarget) ?? activeProviderId;
     const connection = connections.find((known) => known.id === id) ?? (given ? undefined : connections[0]);
-    const requestedModel = target.kind === 'external-cli' ? undefined : trimmedText(target.modelId);
+    const isOfAgent = target.kind === 'external-cli' || target.modelId === CLI_DEFAULT_MODEL_ID;
+    const requestedModel = isOfAgent ? undefined : trimmedText(target.modelId);
     if (!connection) {
       return {
         id,

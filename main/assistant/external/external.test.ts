@@ -129,8 +129,7 @@ test('other agents get a token for one turn, also for one that fails', async () 
 test('OpenCode runs on the writer’s connection', async () => {
   await run({ cliInstanceId: 'opencode-system', requestedModelId: 'm2' });
   expect(JSON.parse(turns[0]!.opencodeEnvVars!.given!)).toMatchObject({
-    providerId: 'openai',
-    protocol: 'openai',
+    protocol: 'gemini',
     model: 'm2',
     mcpToken: turns[0]!.mcpToken,
     readOnlySkillsDir: '/session/.agents/skills',

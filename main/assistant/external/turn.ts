@@ -36,11 +36,7 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
   const instance = await findInstance(asked);
   const modelId = asked.requestedModelId.trim() || CLI_DEFAULT_MODEL_ID;
   const connection =
-    instance.id === 'opencode-system'
-      ? await services.connections.resolveConnection({
-          modelId: modelId === CLI_DEFAULT_MODEL_ID ? undefined : modelId,
-        })
-      : undefined;
+    instance.id === 'opencode-system' ? await services.connections.resolveConnection({ modelId }) : undefined;
   const launchFingerprint = fingerprintOf(asked, instance, modelId, connection);
   // The token of an agent that has died goes with it, so the next agent must not be given the same.
   const canStay = entry.agent?.client.isRunning && entry.agent.launchFingerprint === launchFingerprint;
@@ -133,17 +129,12 @@ const fingerprintOf = (
 /** OpenCode gets a configuration of its own, with the writer's connection and nothing to read but the skills. */
 async function configureOpencode(
   { services: { harnesses }, entry }: ExternalCliTurn,
-  { providerId = 'openai', protocol, baseUrl, model, hasApiKey, apiKey }: ResolvedConnection,
+  connection: ResolvedConnection,
   mcpUrl: string,
   mcpToken: string,
 ): Promise<Record<string, string>> {
   const { envVars } = await harnesses.writeIsolatedOpencodeConfig({
-    providerId,
-    protocol: protocol === 'anthropic' ? 'anthropic' : 'openai',
-    baseUrl,
-    model,
-    hasApiKey,
-    apiKey,
+    ...connection,
     mcpUrl,
     mcpToken,
     mode: 'chat',
