@@ -47,6 +47,17 @@ test('OpenCode gets a home of its own in which it may only read skills and use t
   expect(readdirSync(configDir)).toEqual(['opencode.json']);
 });
 
+test.each([
+  ['http://127.0.0.1:1234', 'ollama', 'http://127.0.0.1:1234/v1'],
+  ['https://a.example/v1/chat/completions', 'openai', 'https://a.example/v1'],
+  ['https://a.example', 'anthropic', 'https://a.example/v1'],
+] as const)('%s for %s is asked where the assistant asks it', (baseUrl, protocol, baseURL) => {
+  const asked = { ...CONNECTION, baseUrl, protocol };
+  const { envVars } = new HarnessRegistry(temporaryFolder()).writeIsolatedOpencodeConfig(asked);
+  const { provider } = JSON.parse(envVars.OPENCODE_CONFIG_CONTENT ?? '');
+  expect(provider.quilvane_deepseek.options).toMatchObject({ baseURL });
+});
+
 test('for a single passage OpenCode gets no tools at all, and no key when there is none', () => {
   const root = join(temporaryFolder(), 'sandbox');
   const { configPath, envVars } = new HarnessRegistry('/nowhere').writeIsolatedOpencodeConfig({

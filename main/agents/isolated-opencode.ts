@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { endpointRoot } from '#shared/endpoint-root';
 import { atomicWriteJson } from '../files';
 import type { ResolvedConnection } from '../models';
 
@@ -66,15 +67,18 @@ export function isolateOpencode(userDataDir: string, input: IsolatedOpencodeInpu
 function opencodeConfig(input: IsolatedOpencodeInput) {
   const { providerId = 'openai', protocol, baseUrl, model, hasApiKey, mcpUrl, mode } = input;
   const providerKey = `quilvane_${providerId}`;
+  const isAnthropic = protocol === 'anthropic';
+  // The package for Anthropic expects the version in the address.
+  const baseURL = endpointRoot(baseUrl, protocol) + (isAnthropic ? '/v1' : '');
   return {
     $schema: 'https://opencode.ai/config.json',
     model: `${providerKey}/${model}`,
     permission: mode === 'expansion' ? { '*': 'deny' } : chatPermissions(input.readOnlySkillsDir),
     provider: {
       [providerKey]: {
-        npm: protocol === 'anthropic' ? '@ai-sdk/anthropic' : '@ai-sdk/openai-compatible',
+        npm: isAnthropic ? '@ai-sdk/anthropic' : '@ai-sdk/openai-compatible',
         name: `Quilvane (${providerId})`,
-        options: { baseURL: baseUrl, ...(hasApiKey && { apiKey: '{env:QUILVANE_PROVIDER_KEY}' }) },
+        options: { baseURL, ...(hasApiKey && { apiKey: '{env:QUILVANE_PROVIDER_KEY}' }) },
         models: { [model]: { name: model } },
       },
     },
