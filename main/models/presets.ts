@@ -5,10 +5,10 @@ import { trimmedText } from '#shared/values';
 import { sanitizeApiConnection } from '../settings';
 
 /** A vendor that the application knows. */
-export interface ProviderPreset
-  extends Omit<ProviderProfile, 'apiKeyOptional' | 'baseUrl' | 'model' | 'hasApiKey' | 'maskedApiKey'> {
-  apiKeyOptional?: true;
-}
+export type ProviderPreset = Omit<
+  ProviderProfile,
+  'apiKeyOptional' | 'baseUrl' | 'model' | 'hasApiKey' | 'maskedApiKey'
+>;
 
 const preset = (
   id: ProviderId,
@@ -25,7 +25,6 @@ const preset = (
   defaultBaseUrl,
   defaultModel: getDefaultModelForProvider(id),
   suggestedModels,
-  ...(id === 'ollama' && { apiKeyOptional: true }),
   docHint,
 });
 

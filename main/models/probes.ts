@@ -143,7 +143,7 @@ export async function testEndpoint(
   const started = performance.now();
   const elapsed = () => Math.round(performance.now() - started);
   const signal = timeLimit(timeoutMs);
-  // Those of built-in providers already contain the version.
+  // The address of a built-in provider already contains the version.
   const address = tested.providerId ? baseUrl : normalizeEngineBaseUrl(baseUrl, protocol);
   try {
     const { response, refusal } = await askForReply(chatUrl(address, protocol), protocol, apiKey, model, signal);
