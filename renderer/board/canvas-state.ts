@@ -39,18 +39,12 @@ export type CanvasContextTarget = {
     }
 );
 
-export interface CardDraft {
-  title: string;
-  content: string;
-}
-
 /** What the writer is doing on one page. Another page begins without it. */
 interface PageState {
   /** The placement whose card is being written on the board itself. */
   inlineEditPlacementId: string | null;
-  /** The card in the large editor, and the text that it was given to go on with. */
+  /** The card in the large editor. */
   detailCardId: string | null;
-  detailInitialDraft: CardDraft | null;
   exportDocTarget: CardExportTarget | null;
   /** The frame or the edge that the inspector shows. */
   editingFrameId: string | null;
@@ -87,7 +81,6 @@ interface CanvasActions {
 const NOTHING_OPEN: PageState = {
   inlineEditPlacementId: null,
   detailCardId: null,
-  detailInitialDraft: null,
   exportDocTarget: null,
   editingFrameId: null,
   editingEdgeId: null,

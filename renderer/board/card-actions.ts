@@ -1,11 +1,12 @@
 import type { BoardPatchOp, BoardPosition, CanvasPage, CardPlacement } from '#shared/records/board';
-import type { BookCard, BookCardColor, CardInput } from '#shared/records/cards';
+import type { BookCard, BookCardColor } from '#shared/records/cards';
 import { openBoardLinkedFile } from '../cards/linked-documents';
 import { PIN_LIMIT_MESSAGE } from '../cards/pin-card';
 import { useBoardStore } from '../state/board-store';
+import { draftOf } from '../state/card-draft';
 import { useCardStore } from '../state/card-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
-import { type CardDraft, isSameLoadedBookRoot, shownPage, useStorylineCanvasState } from './canvas-state';
+import { isSameLoadedBookRoot, shownPage, useStorylineCanvasState } from './canvas-state';
 import { showNewItem } from './focus-requests';
 import { createUniqueBoardItemId, rounded, STICKY_CARD_SIZE } from './geometry';
 
@@ -102,40 +103,24 @@ export function handleStartInlineEdit(placementId: string): void {
   canvas.setState({ editingFrameId: null, editingEdgeId: null, inlineEditPlacementId: placementId });
 }
 
-export function handleStopInlineEdit(placementId: string): void {
+/** Ends the writing on a card. It opens again when its text could not be saved. */
+export async function handleStopInlineEdit(placementId: string, isSaved: Promise<boolean>): Promise<void> {
   if (canvas.getState().inlineEditPlacementId === placementId) canvas.setState({ inlineEditPlacementId: null });
+  if ((await isSaved) || canvas.getState().inlineEditPlacementId !== null) return;
+  if (shownPage()?.placements.some(({ id }) => id === placementId)) handleStartInlineEdit(placementId);
 }
 
-/** Opens a card in the large editor, with text that was being written on the board. */
-export function handleOpenDetailModal(placementId: string, initialDraft: CardDraft | null = null): void {
+export function handleOpenDetailModal(placementId: string): void {
   const cardId = shownPage()?.placements.find(({ id }) => id === placementId)?.cardId;
   if (!cardId || !useCardStore.getState().cards.some(({ id }) => id === cardId)) return;
-  canvas.setState({
-    inlineEditPlacementId: null,
-    editingFrameId: null,
-    editingEdgeId: null,
-    detailInitialDraft: initialDraft,
-    detailCardId: cardId,
-  });
-}
-
-let latestUpdate: Promise<unknown> = Promise.resolve();
-
-/** Saves text that was written on a card, in the book in which it was begun. */
-export function handleUpdateCard(book: { bookId: string | null; bookRoot: string | null }, input: CardInput) {
-  const { upsertCardForBook } = useCardStore.getState();
-  const saved = upsertCardForBook(book.bookId, book.bookRoot, { ...input, mustExist: true });
-  latestUpdate = saved;
-  return saved;
+  canvas.setState({ inlineEditPlacementId: null, editingFrameId: null, editingEdgeId: null, detailCardId: cardId });
 }
 
 /** The press on a colour also ends writing on the card, so that text is saved first and then left as it is. */
-export async function handleChangeCardColor(cardId: string, color: BookCardColor): Promise<void> {
-  const { bookId, bookRoot } = useCardStore.getState();
-  await latestUpdate;
-  if (!bookRoot || !isSameLoadedBookRoot(bookRoot)) return;
-  const saved = await handleUpdateCard({ bookId, bookRoot }, { id: cardId, color });
-  if (!saved.ok) flashStatus(saved.error);
+export function handleChangeCardColor(cardId: string, color: BookCardColor): Promise<boolean> {
+  const draft = draftOf(cardId);
+  draft.type({ color });
+  return draft.finish();
 }
 
 /** Opens a document of the book, given by its path in the book. */

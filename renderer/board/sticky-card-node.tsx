@@ -101,27 +101,27 @@ function ShownCard({ id, card, docPreview, isBrokenLink, selected, onEdit }: Sho
 function WrittenCard({ id, card, prefers }: { id: string; card: BookCard; prefers: Part }) {
   const edit = useStickyCardInlineEdit(id, card, prefers);
   const expand = () => {
-    edit.commitAndExit();
-    handleOpenDetailModal(id, edit.carried());
+    edit.commit();
+    handleOpenDetailModal(id);
   };
   return (
     <div className="sticky-face nodrag nopan nowheel" {...edit.container}>
       <input
         ref={edit.titleField}
-        value={edit.draft.title}
+        value={edit.title}
         placeholder="卡片标题…"
         aria-label="卡片标题"
         maxLength={MAX_CARD_TITLE_CHARS}
-        onChange={({ target }) => edit.type({ title: target.value })}
+        onChange={({ target }) => edit.draft.type({ title: target.value })}
       />
-      <CardTools id={id} card={card} onExpand={expand} onRemove={edit.cancelAndExit} />
+      <CardTools id={id} card={card} onExpand={expand} onRemove={edit.cancel} />
       <textarea
         ref={edit.bodyField}
-        value={edit.draft.content}
+        value={edit.content}
         placeholder="输入内容…（Ctrl/Cmd+Enter 保存，Esc 取消）"
         aria-label="卡片内容"
         maxLength={MAX_CARD_CONTENT_CHARS}
-        onChange={({ target }) => edit.type({ content: target.value })}
+        onChange={({ target }) => edit.draft.type({ content: target.value })}
       />
     </div>
   );

@@ -67,7 +67,10 @@ beforeEach(async () => {
   root = createRoot(document.body.appendChild(document.createElement('div')));
   await show(0);
 });
-afterEach(() => act(async () => root.unmount()));
+afterEach(async () => {
+  await act(async () => root.unmount());
+  while (saves().length > 0) await saved({});
+});
 
 test('what was written on a card is saved when its page disappears, into the book in which it was begun', async () => {
   await write('台风前夜，父亲出海。');
@@ -112,6 +115,13 @@ test('a text that cannot be saved opens again, with the reason', async () => {
   await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
   expect(area()!.value).toBe('父亲出海。');
   expect(useWorkspaceStore.getState().statusMessage).toBe('磁盘已满');
+});
+
+test('the large editor goes on with what is written on the board', async () => {
+  await write('父亲出海');
+  await act(async () => document.querySelector<HTMLElement>('[aria-label=展开编辑]')!.click());
+  expect(area()).toBeNull();
+  expect(document.querySelector<HTMLTextAreaElement>('[aria-label=卡片正文]')!.value).toBe('父亲出海');
 });
 
 test('a colour that ends the writing does not bring the old text back', async () => {

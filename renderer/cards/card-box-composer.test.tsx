@@ -3,9 +3,10 @@ import { act, createRef } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { HeldBridge } from '../../tests/held-bridge';
+import { draftOf } from '../state/card-draft';
 import { useCardStore } from '../state/card-store';
 import { saveHeldBackEdits } from '../state/held-back-edits';
-import { CardBoxComposer, editNewCard } from './card-box-composer';
+import { CardBoxComposer, setComposing } from './card-box-composer';
 
 let bridge: HeldBridge;
 let root: Root;
@@ -18,7 +19,8 @@ beforeEach(() => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   bridge = new HeldBridge();
   turnTo('甲');
-  act(() => editNewCard({ open: true, title: '甲书的伏笔' }));
+  setComposing(true);
+  draftOf().type({ title: '甲书的伏笔' });
   root = createRoot(document.body.appendChild(document.createElement('div')));
   act(() => root.render(<CardBoxComposer opener={createRef()} />));
 });
@@ -34,16 +36,19 @@ test('a half-written card stays with its book', () => {
 test('a half-written card is saved, once, before its book is left, unless it was called off', async () => {
   const button = (name: string) => [...document.querySelectorAll('button')].find((each) => each.textContent === name)!;
   await act(async () => button('保存卡片').click());
-  const left = saveHeldBackEdits();
+  let isStored = Promise.resolve(true);
+  await act(async () => {
+    isStored = saveHeldBackEdits();
+  });
   expect(saves()).toEqual([['/甲', '甲书的伏笔']]);
   await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
-  await left;
+  expect(await isStored).toBe(false);
   expect(title()).toBe('甲书的伏笔');
 
-  void saveHeldBackEdits();
+  await act(async () => void saveHeldBackEdits());
   expect(saves()).toEqual([['/甲', '甲书的伏笔']]);
   await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
   await act(async () => button('取消').click());
-  void saveHeldBackEdits();
+  await act(async () => void saveHeldBackEdits());
   expect(saves()).toEqual([]);
 });

@@ -13,7 +13,7 @@ import { useCardStore } from '../state/card-store';
 import { MAX_FLOATING_CARDS } from '../state/floating-cards';
 import { samePathHere } from '../state/workspace-path';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
-import { CardBoxComposer, editNewCard, useNewCard } from './card-box-composer';
+import { CardBoxComposer, setComposing, useIsComposing } from './card-box-composer';
 import { CardDetailEditorModal } from './card-detail-editor';
 import { COLOR_FILTER_OPTIONS, filterCards, ORIGIN_FILTER_OPTIONS, prepareSearch, sortCards } from './card-filter';
 import { CardItemView } from './card-item-view';
@@ -48,7 +48,7 @@ function CardBox({ onReread }: { onReread: () => void }) {
   const floatingCardIds = useCardStore((state) => state.floatingCardIds);
   const loading = useCardStore((state) => state.loading);
   const error = useCardStore((state) => state.error);
-  const isComposing = useNewCard().open;
+  const isComposing = useIsComposing();
   const newCard = useRef<HTMLButtonElement>(null);
   const [query, setQuery] = useState('');
   const [color, setColor] = useState('all');
@@ -81,7 +81,7 @@ function CardBox({ onReread }: { onReread: () => void }) {
           type="button"
           className="button is-primary"
           aria-expanded={isComposing}
-          onClick={() => editNewCard({ open: !isComposing })}
+          onClick={() => setComposing(!isComposing)}
         >
           <Plus className="icon" weight="bold" />
           新建卡片

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BookCard } from '#shared/records/cards';
 import { allSettled, HeldBridge } from '../../tests/held-bridge';
 import { useCardStore } from '../state/card-store';
@@ -18,17 +18,15 @@ const card: BookCard = {
   createdAt: '',
   updatedAt: '',
 };
-const draft = { title: '潮汐表', content: '初三高潮' };
 const close = vi.fn();
 let bridge: HeldBridge;
 let root: Root;
 
 const show = (shown = card) =>
-  act(async () =>
-    root.render(
-      <CardDetailEditorModal card={shown} initialDraft={draft} onClose={close} onRequestExportToMd={close} />,
-    ),
-  );
+  act(async () => {
+    useCardStore.setState({ cards: [shown] });
+    root.render(<CardDetailEditorModal card={shown} onClose={close} onRequestExportToMd={close} />);
+  });
 const cancel = () =>
   act(async () => [...document.querySelectorAll('button')].find(({ textContent }) => textContent === '取消')!.click());
 async function write(text: string): Promise<void> {
@@ -36,17 +34,25 @@ async function write(text: string): Promise<void> {
   Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')!.set!.call(area, text);
   await act(async () => void area.dispatchEvent(new Event('input', { bubbles: true })));
 }
+const answer = (saved = card) =>
+  act(() => bridge.answer('cards:upsert', { card: saved, collection: { version: 1, updatedAt: '', cards: [saved] } }));
 const inputs = () => bridge.waiting('cards:upsert').map(({ input }) => input);
 
 beforeEach(async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   bridge = new HeldBridge();
   close.mockClear();
-  useCardStore.setState({ bookId: '.', bookRoot: '/书', cards: [card] });
+  useCardStore.setState({ bookId: '.', bookRoot: '/书' });
   root = createRoot(document.body.appendChild(document.createElement('div')));
   await show();
+  await write('初三高潮');
 });
-afterEach(() => act(async () => root.unmount()));
+afterEach(async () => {
+  await act(async () => root.unmount());
+  while (inputs().length > 0) await answer();
+  vi.useRealTimers();
+});
 
 test('what was written in a card stays on the screen when it cannot be saved', async () => {
   const text = document.querySelector('textarea')!;
@@ -61,10 +67,7 @@ test('what was written in a card stays on the screen when it cannot be saved', a
   expect([text.value, close.mock.calls]).toEqual(['初三高潮', []]);
 
   await save();
-  const saved = { ...card, ...draft };
-  await act(() =>
-    bridge.answer('cards:upsert', { card: saved, collection: { version: 1, updatedAt: '', cards: [saved] } }),
-  );
+  await answer({ ...card, content: '初三高潮' });
   expect(close).toHaveBeenCalledOnce();
 });
 
@@ -77,10 +80,8 @@ test('a card that is closed from elsewhere is saved, but only what was edited', 
 test('a window that stays open after all saves what is written then, too', async () => {
   void saveHeldBackEdits();
   expect(inputs()).toMatchObject([{ content: '初三高潮' }]);
-  const saved = { ...card, ...draft };
-  await act(() =>
-    bridge.answer('cards:upsert', { card: saved, collection: { version: 1, updatedAt: '', cards: [saved] } }),
-  );
+  const saved = { ...card, content: '初三高潮' };
+  await answer(saved);
   await show(saved);
   await write('初三高潮，初八低潮');
   await act(async () => root.render(null));
@@ -94,16 +95,12 @@ test('what the writer discards is not saved', async () => {
 });
 
 test('a card is saved while it is still being written, and what the writer discards then is taken back', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
-  onTestFinished(() => void vi.useRealTimers());
   await write('');
   await write('初三高潮，');
   await act(async () => void vi.advanceTimersByTime(4000));
   expect(inputs()).toEqual([{ id: 'a', content: '初三高潮，', mustExist: true }]);
   const saved = { ...card, content: '初三高潮，' };
-  await act(() =>
-    bridge.answer('cards:upsert', { card: saved, collection: { version: 1, updatedAt: '', cards: [saved] } }),
-  );
+  await answer(saved);
   await show(saved);
   await cancel();
   await act(async () => root.render(null));

@@ -4,9 +4,9 @@ import type { BookCard, CardOrigin } from '#shared/records/cards';
 import type { WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
 import { filterCards, sortCards } from './card-filter';
 import { buildSparklinePath, formatOriginLabel } from './card-origin';
-import { parseTagsInput } from './card-tags';
 import { withoutCard } from './delete-card';
 import { collectExportableBookDirectories, pickDefaultExportDirectory } from './export-folders';
+import { parseTagsInput } from './tags-field';
 
 test('tags are words between blanks and commas, each once, twelve at most', () => {
   expect(parseTagsInput('甲, 乙，丙　　甲 ')).toEqual(['甲', '乙', '丙']);

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BookCard, CardCollection } from '#shared/records/cards';
 import { HeldBridge } from '../../tests/held-bridge';
 import { useCardStore } from '../state/card-store';
+import { saveHeldBackEdits } from '../state/held-back-edits';
 import { useWorkspaceStore } from '../state/workspace-store';
 import { FloatingStickyCards } from './sticky-cards';
 
@@ -40,8 +41,9 @@ beforeEach(async () => {
   root = createRoot(document.body.appendChild(document.createElement('div')));
   act(() => root.render(<FloatingStickyCards />));
 });
-afterEach(() => {
+afterEach(async () => {
   act(() => root.unmount());
+  while (saves().length > 0) await answer(card());
   vi.useRealTimers();
 });
 
@@ -49,7 +51,7 @@ test('what is typed after a save was sent outlives the answer', async () => {
   type('初三 高潮');
   expect(saves()).toEqual([]);
   pause();
-  expect(saves()).toEqual([{ bookRoot: '/a', id: '1', title: '潮汐表', content: '初三 高潮', mustExist: true }]);
+  expect(saves()).toEqual([{ bookRoot: '/a', id: '1', content: '初三 高潮', mustExist: true }]);
   type('初三 高潮 21:10');
   await answer(card({ content: '初三 高潮' }));
   expect(text()).toBe('初三 高潮 21:10');
@@ -103,6 +105,9 @@ test('a refused save keeps the text, says so and is tried again', async () => {
   // The shelf has no notes on it.
   act(() => root.render(null));
   await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
+  const closing = saveHeldBackEdits();
+  await bridge.refuse('cards:upsert', '磁盘已满');
+  expect(await closing).toBe(false);
   act(() => root.render(<FloatingStickyCards />));
   expect(text()).toBe('磁盘满时写的');
   await act(async () => field('取消置顶悬浮').click());
@@ -120,7 +125,7 @@ test('a card that was deleted meanwhile is not made anew', async () => {
 
 test('a colour is saved at once, and shows when it is stored', async () => {
   act(() => field('颜色 浅蓝').click());
-  expect(saves()).toMatchObject([{ color: 'blue', title: '潮汐表', content: '初三' }]);
+  expect(saves()).toEqual([{ bookRoot: '/a', id: '1', color: 'blue', mustExist: true }]);
   expect(field('颜色 暖黄').checked).toBe(true);
   await answer(card({ color: 'blue' }));
   expect(field('颜色 浅蓝').checked).toBe(true);

@@ -66,21 +66,18 @@ function EmptyPageHint() {
 function CardDialogs() {
   const isPopout = useStorylineCanvasState((state) => state.isPopout);
   const detailCardId = useStorylineCanvasState((state) => state.detailCardId);
-  const detailInitialDraft = useStorylineCanvasState((state) => state.detailInitialDraft);
   const exportDocTarget = useStorylineCanvasState((state) => state.exportDocTarget);
   const detailCard = useCardStore(({ cards }) => cards.find(({ id }) => id === detailCardId));
   const { setState } = useStorylineCanvasState;
-  const detailClosed = { detailCardId: null, detailInitialDraft: null };
   return (
     <>
       {detailCard && (
         <CardDetailEditorModal
           key={detailCard.id}
           card={detailCard}
-          initialDraft={detailInitialDraft ?? undefined}
           isPopout={isPopout}
-          onClose={() => setState(detailClosed)}
-          onRequestExportToMd={(target) => setState({ ...detailClosed, exportDocTarget: target })}
+          onClose={() => setState({ detailCardId: null })}
+          onRequestExportToMd={(target) => setState({ detailCardId: null, exportDocTarget: target })}
         />
       )}
       {exportDocTarget && (
