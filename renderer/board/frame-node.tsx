@@ -5,7 +5,6 @@ import { Trash } from '#icon/Trash';
 import { CARD_PALETTE_NAMES } from '../cards/card-colors';
 import { ColorDots } from '../controls/fields/color-dots';
 import { IconButton } from '../controls/icon-button';
-import { useDismissal } from '../controls/menus/dismissal';
 import { Floating } from '../controls/menus/floating';
 import { type StoryFrameNode as FrameNode, useStorylineCanvasState } from './canvas-state';
 import { handleDeleteFrame, handleResizeFrameEnd, handleUpdateFrame } from './frame-edge-actions';
@@ -132,28 +131,17 @@ interface ColorsProps {
 function Colors({ id, color, opener, onClose }: ColorsProps) {
   const popover = useRef<HTMLDivElement>(null);
   const leave = () => {
-    onClose();
     opener.focus();
+    onClose();
   };
-  useDismissal(
-    true,
-    () => [opener, popover.current],
-    (by) => (by === 'escape' ? leave() : onClose()),
-  );
   useOnViewportChange({ onStart: onClose });
   useEffect(() => popover.current?.querySelector<HTMLElement>(':checked')?.focus(), []);
   return (
     <Floating
       ref={popover}
-      near={opener}
+      opener={opener}
+      onClose={onClose}
       className="popover frame-colors"
-      place={({ width, height }, viewport) => {
-        const { left, bottom } = opener.getBoundingClientRect();
-        return {
-          left: Math.min(left, viewport.width - width - 8),
-          top: Math.min(bottom + 4, viewport.height - height - 8),
-        };
-      }}
       // The arrow keys go through the colours, which count as clicks without a button.
       onClick={({ detail }) => detail > 0 && leave()}
       onKeyDown={(event) => {

@@ -9,7 +9,6 @@ import { PushPinSlash } from '#icon/PushPinSlash';
 import { Trash } from '#icon/Trash';
 import type { BookCard } from '#shared/records/cards';
 import { IconButton } from '../controls/icon-button';
-import { placeByButton } from '../controls/menus/geometry';
 import { PopupMenu } from '../controls/menus/popup-menu';
 import { PathToken } from '../controls/path-token';
 import { CARD_DND_MIME } from '../state/card-store';
@@ -25,8 +24,6 @@ interface CardItemViewProps {
   onOpenDetailModal: (card: BookCard) => void;
   onRequestExportToMd: (card: BookCard) => void;
 }
-
-const placeMenu = placeByButton({ width: 152, height: 130 });
 
 /** A card in the box: to read, to pin, and to drag onto the board. */
 export const CardItemView = memo(function CardItemView({ card, isFloating, canPinMore, ...props }: CardItemViewProps) {
@@ -85,7 +82,7 @@ export const CardItemView = memo(function CardItemView({ card, isFloating, canPi
         <PopupMenu
           label={card.title}
           opener={menuButton.current!}
-          place={placeMenu}
+          width={152}
           entries={[
             { label: '展开编辑', icon: <ArrowsOutSimple className="icon" />, run: open },
             {

@@ -10,6 +10,7 @@ import { DropZoneBox } from '../controls/drop-zone';
 import { FlatSelect } from '../controls/fields/flat-select';
 import { SearchField } from '../controls/fields/search-field';
 import { IconButton } from '../controls/icon-button';
+import { beside } from '../controls/menus/places';
 import { api } from '../state/bridge';
 import { useSettingsStore } from '../state/settings-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
@@ -140,7 +141,7 @@ export function SidebarKnowledgePanel() {
         </button>
         <BookKbMountPopover
           open={isPicking}
-          align="right"
+          place={beside({ gap: 6, isRight: true })}
           bookKey={bookKey}
           bookTitle={book?.title ?? null}
           anchorEl={pickerButton.current}

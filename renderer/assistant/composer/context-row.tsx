@@ -6,6 +6,7 @@ import { LockSimple } from '#icon/LockSimple';
 import { PencilSimpleLine } from '#icon/PencilSimpleLine';
 import type { WorkspaceBook } from '#shared/records/workspace';
 import { BookKbMountPopover } from '../../books/shelf/book-kb-mounts';
+import { beside } from '../../controls/menus/places';
 import { useAssistantStore } from '../../state/assistant-store';
 import { useSettingsStore } from '../../state/settings-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
@@ -127,7 +128,7 @@ function KnowledgePair({ book }: { book: WorkspaceBook | null }) {
         bookKey={book?.bookRoot ?? null}
         bookTitle={book?.title}
         anchorEl={opener.current}
-        placement="up"
+        place={beside({ gap: 6, isAbove: true })}
         onClose={() => setOpen(false)}
         onChanged={({ totalActiveCount }) => setCounted({ count: totalActiveCount, since: known })}
       />

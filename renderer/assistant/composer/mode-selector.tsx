@@ -1,14 +1,13 @@
-import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
-import { createPortal } from 'react-dom';
+import { useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import { CaretDown } from '#icon/CaretDown';
 import { Check } from '#icon/Check';
 import { SlidersHorizontal } from '#icon/SlidersHorizontal';
 import type { ModeSpec } from '#shared/records/assistant';
-import { useOpenedPanel } from '../../controls/menus/opened-panel';
+import { Floating } from '../../controls/menus/floating';
+import { beside } from '../../controls/menus/places';
 import { useAssistantStore } from '../../state/assistant-store';
 import { useSettingsStore } from '../../state/settings-store';
 import { AssistantModeIconGlyph } from '../mode-icons';
-import { computeModeMenuGeometry, type ModeMenuGeometry } from './mode-menu-geometry';
 
 const NO_MODES: ModeSpec[] = [];
 
@@ -25,7 +24,6 @@ export function AssistantModeSelector({ bookKey }: { bookKey: string | null }) {
   const about = active ? `创作模式 · ${active.name}：${active.description}` : '切换创作模式';
 
   const close = () => setOpen(false);
-  useOpenedPanel(isOpen, () => pill.current, menu, close);
   useArrowKeys(isOpen, () => [...(menu.current?.querySelectorAll<HTMLElement>('[role=option]') ?? [])]);
 
   function handleSelectMode(modeId: string): void {
@@ -51,18 +49,51 @@ export function AssistantModeSelector({ bookKey }: { bookKey: string | null }) {
         <CaretDown className="icon" weight="bold" />
       </button>
       {isOpen && (
-        <ModeMenu
+        <Floating
           ref={menu}
           id={menuId}
-          pill={pill.current!}
-          modes={modes}
-          active={active}
-          onSelect={handleSelectMode}
-          onManage={() => {
-            close();
-            void useSettingsStore.getState().openModal('skills', bookKey);
-          }}
-        />
+          opener={pill.current!}
+          place={beside({ gap: 6, isAbove: true })}
+          onClose={close}
+          className="menu modes"
+          role="dialog"
+          aria-label="选择创作模式"
+        >
+          <h3 className="menu-title">切换创作模式</h3>
+          <div role="listbox" aria-label="创作模式列表">
+            {modes.map((mode) => (
+              <button
+                key={mode.id}
+                type="button"
+                role="option"
+                className="menu-item"
+                aria-selected={mode === active}
+                title={mode.description}
+                onClick={() => handleSelectMode(mode.id)}
+              >
+                <AssistantModeIconGlyph icon={mode.icon} size={14} weight={mode === active ? 'duotone' : 'regular'} />
+                <span className="cut">
+                  {mode.name} {!mode.builtIn && <em className="tag">自定义</em>}{' '}
+                  {mode.boundSkillIds.length > 0 && <em className="badge">{mode.boundSkillIds.length} 技能</em>}
+                  {mode.description && <small>{mode.description}</small>}
+                </span>
+                {mode === active && <Check className="icon" />}
+              </button>
+            ))}
+          </div>
+          <div className="menu-line" />
+          <button
+            type="button"
+            className="menu-item"
+            onClick={() => {
+              close();
+              void useSettingsStore.getState().openModal('skills', bookKey);
+            }}
+          >
+            <SlidersHorizontal className="icon" />
+            <span className="cut">管理模式与技能…</span>
+          </button>
+        </Floating>
       )}
     </>
   );
@@ -85,65 +116,4 @@ function useArrowKeys(isOpen: boolean, options: () => HTMLElement[]): void {
     window.addEventListener('keydown', listener, true);
     return () => window.removeEventListener('keydown', listener, true);
   }, [isOpen]);
-}
-
-interface ModeMenuProps {
-  ref: React.RefObject<HTMLDivElement | null>;
-  id: string;
-  pill: HTMLElement;
-  modes: readonly ModeSpec[];
-  active: ModeSpec | undefined;
-  onSelect(modeId: string): void;
-  onManage(): void;
-}
-
-function ModeMenu({ ref, id, pill, modes, active, onSelect, onManage }: ModeMenuProps) {
-  const [geometry, setGeometry] = useState<ModeMenuGeometry>();
-  useLayoutEffect(() => {
-    const place = (event?: Event) => {
-      if (event?.type === 'scroll' && ref.current?.contains(event.target as Node)) return;
-      const viewport = { width: window.innerWidth, height: window.innerHeight };
-      setGeometry(computeModeMenuGeometry(pill.getBoundingClientRect(), modes.length, viewport));
-    };
-    place();
-    window.addEventListener('resize', place);
-    window.addEventListener('scroll', place, true);
-    return () => {
-      window.removeEventListener('resize', place);
-      window.removeEventListener('scroll', place, true);
-    };
-  }, [ref, pill, modes.length]);
-  if (!geometry) return null;
-  return createPortal(
-    <div ref={ref} id={id} className="menu floating modes" role="dialog" aria-label="选择创作模式" style={geometry}>
-      <h3 className="menu-title">切换创作模式</h3>
-      <div role="listbox" aria-label="创作模式列表">
-        {modes.map((mode) => (
-          <button
-            key={mode.id}
-            type="button"
-            role="option"
-            className="menu-item"
-            aria-selected={mode === active}
-            title={mode.description}
-            onClick={() => onSelect(mode.id)}
-          >
-            <AssistantModeIconGlyph icon={mode.icon} size={14} weight={mode === active ? 'duotone' : 'regular'} />
-            <span className="cut">
-              {mode.name} {!mode.builtIn && <em className="tag">自定义</em>}{' '}
-              {mode.boundSkillIds.length > 0 && <em className="badge">{mode.boundSkillIds.length} 技能</em>}
-              {mode.description && <small>{mode.description}</small>}
-            </span>
-            {mode === active && <Check className="icon" />}
-          </button>
-        ))}
-      </div>
-      <div className="menu-line" />
-      <button type="button" className="menu-item" onClick={onManage}>
-        <SlidersHorizontal className="icon" />
-        <span className="cut">管理模式与技能…</span>
-      </button>
-    </div>,
-    pill.closest('dialog') ?? document.body,
-  );
 }

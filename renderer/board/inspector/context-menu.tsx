@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type CSSProperties, useState } from 'react';
 import { ArrowsOutSimple } from '#icon/ArrowsOutSimple';
 import { BoundingBox } from '#icon/BoundingBox';
 import { CornersOut } from '#icon/CornersOut';
@@ -12,10 +12,8 @@ import { TreeStructure } from '#icon/TreeStructure';
 import { X } from '#icon/X';
 import { BOOK_CARD_COLORS, type BookCard, type BookCardColor } from '#shared/records/cards';
 import { CARD_PALETTE_NAMES } from '../../cards/card-colors';
-import { moveInMenu } from '../../controls/arrow-keys';
-import { useDismissal } from '../../controls/menus/dismissal';
-import { Floating } from '../../controls/menus/floating';
-import { computeCursorContextMenuPosition } from '../../editor/floating-places';
+import { Menu, MenuItem } from '../../controls/menus/menu';
+import { atPointer } from '../../controls/menus/places';
 import { useCardStore } from '../../state/card-store';
 import { closeContextMenu } from '../canvas-events';
 import { type CanvasContextTarget, fitStoryView, useStorylineCanvasState } from '../canvas-state';
@@ -39,44 +37,23 @@ type TargetOf<Kind> = Extract<CanvasContextTarget, { kind: Kind }>;
 
 /** What can be done where the canvas was pressed with the right button. It closes as soon as one does anything else. */
 export function WhiteboardContextMenu({ target }: { target: CanvasContextTarget }) {
-  const canvas = document.querySelector<HTMLElement>('.story-canvas')!;
-  const [opener] = useState(() => document.activeElement);
-  const menu = useRef<HTMLDivElement>(null);
-  useDismissal(
-    true,
-    () => [menu.current],
-    (by) => leave(by === 'escape'),
-  );
-  useEffect(() => {
-    const listening = new AbortController();
-    for (const event of ['resize', 'blur']) window.addEventListener(event, closeContextMenu, listening);
-    return () => listening.abort();
-  }, []);
-  useEffect(() => menu.current?.querySelector<HTMLElement>('.menu-item')?.focus(), []);
-
-  function leave(takesKeys = true): void {
-    closeContextMenu();
-    const back = opener instanceof HTMLElement && canvas.contains(opener) ? opener : canvas;
-    if (takesKeys) back.focus({ preventScroll: true });
-  }
-
+  const [back] = useState(() => {
+    const canvas = document.querySelector<HTMLElement>('.story-canvas')!;
+    return canvas.querySelector<HTMLElement>(':focus') ?? canvas;
+  });
   return (
-    <Floating
-      ref={menu}
-      near={canvas}
-      place={(size, viewport) => computeCursorContextMenuPosition(target.screenPos, size, viewport)}
-      role="menu"
+    <Menu
+      place={atPointer(target.screenPos)}
+      back={back}
+      onClose={closeContextMenu}
       aria-label="白板右键菜单"
-      tabIndex={-1}
-      className="menu board-menu"
-      onContextMenu={(event) => event.preventDefault()}
-      onKeyDown={(event) => moveInMenu(event, leave)}
-      onClick={({ target }) => (target as Element).closest('[role^=menuitem]') && leave()}
+      className="board-menu"
+      onClick={({ target }) => (target as Element).closest('[role^=menuitem]') && closeContextMenu()}
     >
       {target.kind === 'pane' && <PaneItems {...target} />}
       {target.kind === 'card' && <CardItems {...target} />}
       {target.kind === 'frame' && <FrameItems {...target} />}
-    </Floating>
+    </Menu>
   );
 }
 
@@ -84,23 +61,16 @@ function PaneItems({ flowPos }: TargetOf<'pane'>) {
   const importingOutline = useStorylineCanvasState((state) => state.importingOutline);
   return (
     <>
-      <Item icon={<Plus className="icon" />} onClick={() => void createCardAt(flowPos)}>
-        在此处新建卡片
-      </Item>
-      <Item icon={<BoundingBox className="icon" />} onClick={() => createFrameAt(flowPos)}>
-        在此处新建画框
-      </Item>
+      <MenuItem icon={<Plus className="icon" />} label="在此处新建卡片" onClick={() => void createCardAt(flowPos)} />
+      <MenuItem icon={<BoundingBox className="icon" />} label="在此处新建画框" onClick={() => createFrameAt(flowPos)} />
       <div className="menu-line" />
-      <Item
+      <MenuItem
         icon={<TreeStructure className="icon" />}
+        label={importingOutline ? '正在导入大纲…' : '从大纲导入卡片链'}
         disabled={importingOutline}
         onClick={() => void handleImportFromOutline()}
-      >
-        {importingOutline ? '正在导入大纲…' : '从大纲导入卡片链'}
-      </Item>
-      <Item icon={<CornersOut className="icon" />} onClick={fitStoryView}>
-        适应视图
-      </Item>
+      />
+      <MenuItem icon={<CornersOut className="icon" />} label="适应视图" onClick={fitStoryView} />
     </>
   );
 }
@@ -109,9 +79,12 @@ function CardItems({ card, placementId, selectedPlacementIds: ids }: TargetOf<'c
   return (
     <>
       {card && <PresentCardItems card={card} placementId={placementId} ids={ids} />}
-      <Item icon={<X className="icon" />} danger onClick={() => handleRemovePlacement(placementId)}>
-        从白板移出
-      </Item>
+      <MenuItem
+        icon={<X className="icon" />}
+        label="从白板移出"
+        danger
+        onClick={() => handleRemovePlacement(placementId)}
+      />
     </>
   );
 }
@@ -121,12 +94,16 @@ function PresentCardItems({ card, placementId, ids }: { card: BookCard; placemen
   const isPinned = useCardStore((state) => state.floatingCardIds.includes(card.id));
   return (
     <>
-      <Item icon={<PencilSimple className="icon" />} onClick={() => handleStartInlineEdit(placementId)}>
-        原位编辑内容
-      </Item>
-      <Item icon={<ArrowsOutSimple className="icon" />} onClick={() => handleOpenDetailModal(placementId)}>
-        展开详情编辑
-      </Item>
+      <MenuItem
+        icon={<PencilSimple className="icon" />}
+        label="原位编辑内容"
+        onClick={() => handleStartInlineEdit(placementId)}
+      />
+      <MenuItem
+        icon={<ArrowsOutSimple className="icon" />}
+        label="展开详情编辑"
+        onClick={() => handleOpenDetailModal(placementId)}
+      />
       <Colors
         label="切换颜色"
         group="切换卡片颜色"
@@ -135,26 +112,31 @@ function PresentCardItems({ card, placementId, ids }: { card: BookCard; placemen
         onPick={(color) => void handleChangeCardColor(card.id, color)}
       />
       {!isPopout && (
-        <Item
+        <MenuItem
           icon={<PushPin className="icon" weight={isPinned ? 'fill' : 'regular'} />}
+          label={isPinned ? '取消悬浮便签' : '钉为悬浮便签'}
           onClick={() => handlePinCard(card.id)}
-        >
-          {isPinned ? '取消悬浮便签' : '钉为悬浮便签'}
-        </Item>
+        />
       )}
       {ids.length >= 2 ? (
         <>
-          <Item icon={<StackPlus className="icon" />} onClick={() => void handleExportToCard(ids)}>
-            汇总为新卡片 ({ids.length})
-          </Item>
-          <Item icon={<FileText className="icon" />} onClick={() => handleExportToMd(ids)}>
-            导出为文档 (.md) ({ids.length})
-          </Item>
+          <MenuItem
+            icon={<StackPlus className="icon" />}
+            label={`汇总为新卡片 (${ids.length})`}
+            onClick={() => void handleExportToCard(ids)}
+          />
+          <MenuItem
+            icon={<FileText className="icon" />}
+            label={`导出为文档 (.md) (${ids.length})`}
+            onClick={() => handleExportToMd(ids)}
+          />
         </>
       ) : (
-        <Item icon={<FileText className="icon" />} onClick={() => handleExportSingleCardToMd(card.id)}>
-          导出为文档 (.md)
-        </Item>
+        <MenuItem
+          icon={<FileText className="icon" />}
+          label="导出为文档 (.md)"
+          onClick={() => handleExportSingleCardToMd(card.id)}
+        />
       )}
       <div className="menu-line" />
     </>
@@ -163,9 +145,7 @@ function PresentCardItems({ card, placementId, ids }: { card: BookCard; placemen
 
 const FrameItems = ({ frame }: TargetOf<'frame'>) => (
   <>
-    <Item icon={<PencilSimple className="icon" />} onClick={() => handleRenameFrame(frame)}>
-      重命名画框
-    </Item>
+    <MenuItem icon={<PencilSimple className="icon" />} label="重命名画框" onClick={() => handleRenameFrame(frame)} />
     <Colors
       label="切换色标"
       group="切换画框色标"
@@ -174,25 +154,13 @@ const FrameItems = ({ frame }: TargetOf<'frame'>) => (
       onPick={(color) => handleUpdateFrame(frame.id, { color })}
     />
     <div className="menu-line" />
-    <Item icon={<Trash className="icon" />} danger onClick={() => handleDeleteFrame(frame.id)}>
-      删除画框（保留框内卡片）
-    </Item>
+    <MenuItem
+      icon={<Trash className="icon" />}
+      label="删除画框（保留框内卡片）"
+      danger
+      onClick={() => handleDeleteFrame(frame.id)}
+    />
   </>
-);
-
-interface ItemProps {
-  icon: ReactNode;
-  danger?: boolean;
-  disabled?: boolean;
-  onClick: () => void;
-  children: ReactNode;
-}
-
-const Item = ({ icon, danger, children, ...button }: ItemProps) => (
-  <button type="button" role="menuitem" tabIndex={-1} className={`menu-item ${danger ? 'is-danger' : ''}`} {...button}>
-    {icon}
-    <span className="cut">{children}</span>
-  </button>
 );
 
 interface ColorsProps {

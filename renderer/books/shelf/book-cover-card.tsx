@@ -9,7 +9,6 @@ import { Image } from '#icon/Image';
 import { MinusCircle } from '#icon/MinusCircle';
 import { Trash } from '#icon/Trash';
 import type { BookshelfEntry } from '#shared/records/bookshelf';
-import { placeByButton } from '../../controls/menus/geometry';
 import { type MenuEntry, PopupMenu } from '../../controls/menus/popup-menu';
 import { useCoverChanges } from './cover-changes';
 import { CoverPicker } from './cover-picker';
@@ -25,8 +24,6 @@ interface BookCoverCardProps {
   onManageKnowledge: (entry: BookshelfEntry) => void;
   onDelete: (entry: BookshelfEntry) => void;
 }
-
-const placeMenu = placeByButton({ width: 204, height: 264 });
 
 /** A book on the shelf, with everything that can be done to it as a whole. */
 export const BookCoverCard = memo(function BookCoverCard(props: BookCoverCardProps) {
@@ -95,7 +92,7 @@ export const BookCoverCard = memo(function BookCoverCard(props: BookCoverCardPro
         <PopupMenu
           label={`《${title}》操作菜单`}
           opener={menuButton.current!}
-          place={placeMenu}
+          width={204}
           entries={menu.filter((item) => item !== false)}
           onClose={() => setMenuOpen(false)}
         />

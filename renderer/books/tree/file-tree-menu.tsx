@@ -1,4 +1,3 @@
-import { useCallback, useEffect } from 'react';
 import { Book } from '#icon/Book';
 import { CardsThree } from '#icon/CardsThree';
 import { FilePlus } from '#icon/FilePlus';
@@ -8,6 +7,7 @@ import { PencilSimple } from '#icon/PencilSimple';
 import { SidebarSimple } from '#icon/SidebarSimple';
 import { Trash } from '#icon/Trash';
 import type { WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
+import { atPointer } from '../../controls/menus/places';
 import { type MenuEntry, PopupMenu } from '../../controls/menus/popup-menu';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 import { askForBook } from '../ask-for-book';
@@ -30,18 +30,6 @@ interface FileTreeContextMenuProps {
 
 /** What can be done with an entry of the tree, and with its folder. */
 export function FileTreeContextMenu({ node, at, tree, onClose, ...props }: FileTreeContextMenuProps) {
-  useEffect(() => {
-    window.addEventListener('blur', onClose);
-    return () => window.removeEventListener('blur', onClose);
-  }, [onClose]);
-  const place = useCallback(
-    (_: DOMRect, viewport: { width: number; height: number }) => ({
-      left: Math.max(8, Math.min(at.x, viewport.width - 220)),
-      top: Math.max(8, Math.min(at.y, viewport.height - 260)),
-    }),
-    [at],
-  );
-
   const { snapshot, activeBookId } = useWorkspaceStore.getState();
   if (!snapshot) return null;
   const entries = entriesFor(node, snapshot, activeBookId, props);
@@ -63,7 +51,7 @@ export function FileTreeContextMenu({ node, at, tree, onClose, ...props }: FileT
       },
     );
   }
-  return <PopupMenu label="目录操作" opener={tree} place={place} entries={entries} onClose={onClose} />;
+  return <PopupMenu label="目录操作" back={tree} place={atPointer(at)} entries={entries} onClose={onClose} />;
 }
 
 function entriesFor(

@@ -247,7 +247,6 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
         onClick={clicked}
         onContextMenu={menuAsked}
         onKeyDown={pressed}
-        onMouseDown={() => setMenu(null)}
         {...drag.handlers}
       >
         <div role="none" style={{ height: virtualizer.getTotalSize() }}>

@@ -9,7 +9,7 @@ const closeList = vi.fn();
 
 function List() {
   const list = useRef<HTMLDivElement>(null);
-  useDismissal(true, () => [list.current], closeList);
+  useDismissal(list, closeList);
   return <div ref={list} tabIndex={-1} />;
 }
 

@@ -37,7 +37,7 @@ test.each([
   ['on its own bar', `<div>${EDITOR}<p class="review-bar"></p></div>`, '.review-bar', true],
   ['on the bar of another editor', `${EDITOR}<div><p class="review-bar"></p></div>`, '.review-bar', false],
   ['below a dialog', `${EDITOR}<dialog open></dialog>`, '.cm-content', false],
-  ['below a menu', `${EDITOR}<div class="select-menu"></div>`, 'body', false],
+  ['below a menu', `${EDITOR}<div data-floating></div>`, 'body', false],
 ])('keys pressed %s', (_, page, at, isMeant) => {
   expect(press(page, at)).toBe(isMeant ? 'escape commit' : '');
 });

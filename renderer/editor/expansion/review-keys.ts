@@ -24,8 +24,7 @@ function isFor(editor: Element, target: Element): boolean {
   // The editor of a tab behind another one is not in the page.
   if (!editor.isConnected) return false;
   const isAbove = (element: Element) => !element.contains(editor);
-  if ([...document.querySelectorAll('dialog[open], [data-floating], .select-menu, .popup-menu')].some(isAbove))
-    return false;
+  if ([...document.querySelectorAll('dialog[open], [data-floating]')].some(isAbove)) return false;
   // Two texts beside each other may both have a draft.
   const bar = target.closest('.review-bar');
   if (bar) return bar.parentElement!.contains(editor);

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { Palette } from '#icon/Palette';
 import { IconButton } from '../../controls/icon-button';
+import { beside } from '../../controls/menus/places';
 import { PopupMenu } from '../../controls/menus/popup-menu';
 import { getThemeCardSpec, THEME_CATALOG } from '../../state/themes';
 import { useWorkspaceStore } from '../../state/workspace-store';
@@ -26,6 +27,7 @@ export function ThemeMenu() {
           label="选择界面主题"
           opener={opener}
           place={belowOpener}
+          width={184}
           entries={THEME_CATALOG.map((card) => ({
             label: card.label,
             icon: <i className="swatch" data-theme-preview={card.id} />,
@@ -39,8 +41,4 @@ export function ThemeMenu() {
   );
 }
 
-const belowOpener = ({ bottom, right }: DOMRect, { width }: { width: number }) => ({
-  top: bottom + 6,
-  right: width - right,
-  width: 184,
-});
+const belowOpener = beside({ gap: 6, isRight: true });
