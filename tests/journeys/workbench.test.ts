@@ -48,6 +48,10 @@ test('the menu of a tab puts it into a split and takes it back, with the caret i
     await page.getByRole('menuitem', { name: entry }).press('Enter');
     await page.locator('.cm-content:focus', { hasText: '潮水退尽' }).waitFor();
   };
+  await tab('第13章 还灯').click({ button: 'right' });
+  await page.getByRole('menu').waitFor();
+  await tab('第13章 还灯').click();
+  await page.getByRole('menu').waitFor({ state: 'detached' });
   await choose('在右侧分屏');
   await isSelected('第12章 借灯');
   const border = page.getByRole('separator', { name: '分屏边界' });

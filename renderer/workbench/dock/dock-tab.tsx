@@ -146,7 +146,8 @@ export function DockTabKeys({ children }: { children: ReactNode }) {
       {menu && (
         <PopupMenu
           label={describe(menu.panel).title}
-          opener={menu.tab}
+          near={menu.tab}
+          back={menu.tab}
           place={beside({ gap: 2 })}
           entries={entriesOf(menu.panel)}
           onClose={() => setMenu(null)}
