@@ -5,6 +5,7 @@ import { PIN_LIMIT_MESSAGE } from '../cards/pin-card';
 import { useBoardStore } from '../state/board-store';
 import { draftOf } from '../state/card-draft';
 import { useCardStore } from '../state/card-store';
+import { flashStatus } from '../state/overlay-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { isSameLoadedBookRoot, shownPage, useStorylineCanvasState } from './canvas-state';
 import { showNewItem } from './focus-requests';
@@ -14,8 +15,6 @@ import { createUniqueBoardItemId, rounded, STICKY_CARD_SIZE } from './geometry';
 
 const canvas = useStorylineCanvasState;
 const patchBoard = (ops: BoardPatchOp[]) => useBoardStore.getState().patchBoard(ops);
-
-export const flashStatus = (message: string) => useWorkspaceStore.getState().flashStatus(message);
 
 /** Makes a card and places it. An empty one is opened to write in it. */
 export async function createCardAt(

@@ -8,7 +8,7 @@ import type { CanvasPage } from '#shared/records/board';
 import { moveThrough } from '../controls/arrow-keys';
 import { IconButton } from '../controls/icon-button';
 import { useBoardStore } from '../state/board-store';
-import { useWorkspaceStore } from '../state/workspace-store';
+import { askWriter } from '../state/overlay-store';
 import { createBoardItemId } from './geometry';
 
 interface BoardPageTabsProps {
@@ -57,7 +57,7 @@ export function BoardPageTabs({ activePageId, onSelectPage }: BoardPageTabsProps
   };
   const askToRemove = ({ id, name, placements, frames }: CanvasPage) => {
     if (placements.length === 0 && frames.length === 0) return remove(id);
-    useWorkspaceStore.getState().setPromptDialog({
+    askWriter({
       kind: 'confirm',
       title: '删除故事线画布',
       message: `确定删除画布「${name}」吗？该页内的 ${placements.length} 张卡片排布、${frames.length} 个画框与连线将被移除（卡片盒原件不受影响）。`,

@@ -21,6 +21,7 @@ import { collectBookMdChoices } from '../cards/linked-documents';
 import { IconButton } from '../controls/icon-button';
 import { useBoardStore } from '../state/board-store';
 import { useCardStore } from '../state/card-store';
+import { useSettingsStore } from '../state/settings-store';
 import { toBookRelPath } from '../state/workspace-path';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import {
@@ -169,7 +170,7 @@ function Canvas({ fits, hasMiniMap }: { fits: boolean; hasMiniMap: boolean }) {
   const nodes = useStorylineCanvasState((state) => state.nodes);
   const edges = useStorylineCanvasState((state) => state.edges);
   const { onNodesChange, onEdgesChange } = useStorylineCanvasState.getState();
-  const isDark = useWorkspaceStore((state) => state.theme === 'dark');
+  const isDark = useSettingsStore((state) => state.theme === 'dark');
   const showsBody = useViewportStore(selectShowBody);
   return (
     <ReactFlow

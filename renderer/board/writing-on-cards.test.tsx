@@ -8,7 +8,7 @@ import { HeldBridge } from '../../tests/held-bridge';
 import { useBoardStore } from '../state/board-store';
 import { useCardStore } from '../state/card-store';
 import { saveHeldBackEdits } from '../state/held-back-edits';
-import { useWorkspaceStore } from '../state/workspace-store';
+import { useOverlayStore } from '../state/overlay-store';
 import { handleChangeCardColor, handleStartInlineEdit } from './card-actions';
 import { StorylineCanvas } from './storyline-canvas';
 
@@ -114,7 +114,7 @@ test('a text that cannot be saved opens again, with the reason', async () => {
   expect(area()).toBeNull();
   await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
   expect(area()!.value).toBe('父亲出海。');
-  expect(useWorkspaceStore.getState().statusMessage).toBe('磁盘已满');
+  expect(useOverlayStore.getState().statusMessage).toBe('磁盘已满');
 });
 
 test('the large editor goes on with what is written on the board', async () => {

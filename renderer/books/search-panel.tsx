@@ -53,7 +53,7 @@ export function SidebarSearchPanel() {
           <MinimalCheck
             label="仅搜当前作品"
             checked={onlyActiveBook}
-            onChange={useWorkspaceStore.getState().setSearchOnlyActiveBook}
+            onChange={(searchOnlyActiveBook) => useWorkspaceStore.setState({ searchOnlyActiveBook })}
           />
         )}
       </div>

@@ -1,6 +1,7 @@
 import { documentTitle } from '#shared/document-file';
 import type { CardOrigin } from '#shared/records/cards';
 import { useBoardStore } from '../state/board-store';
+import { usePanelStore } from '../state/panel-store';
 import { toWorkspaceRelPath } from '../state/workspace-path';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 
@@ -23,7 +24,7 @@ export function jumpToCardOrigin(origin: CardOrigin): void {
   if (origin.kind === 'manual') return;
   const state = useWorkspaceStore.getState();
   if (origin.kind === 'storyline-export') {
-    state.setBottomDrawerOpen(true);
+    usePanelStore.setState({ bottomDrawerOpen: true });
     useBoardStore.getState().focusBoardTarget(origin.pageId, origin.nodeIds);
     return;
   }

@@ -10,6 +10,7 @@ import { MinimalCheck } from '../controls/fields/switches';
 import { FieldError } from '../controls/notes';
 import { PathToken } from '../controls/path-token';
 import { useCardStore } from '../state/card-store';
+import { flashStatus } from '../state/overlay-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import {
   collectExportableBookDirectories,
@@ -50,7 +51,7 @@ export function ExportCardToDocModal({ target, isPopout = false, onClose }: Expo
     const request = { ...target, title: title.trim(), targetDir: folder, bindOrigin: true };
     const exported = await useCardStore.getState().exportCardToMd(request);
     if (!exported) return setError(useCardStore.getState().error ?? '导出为独立文档失败');
-    const { refreshWorkspace, flashStatus } = useWorkspaceStore.getState();
+    const { refreshWorkspace } = useWorkspaceStore.getState();
     await refreshWorkspace();
     flashStatus(`已导出为独立文档：${exported.relPath}`);
     onClose();

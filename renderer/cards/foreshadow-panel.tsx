@@ -14,6 +14,7 @@ import { once } from '../controls/once';
 import { SegmentedTabs } from '../controls/segmented-tabs';
 import { openWorkspaceTab } from '../state/dock-tabs';
 import { useForeshadowStore } from '../state/foreshadow-store';
+import { flashStatus } from '../state/overlay-store';
 import { toBookRelPath, toWorkspaceRelPath } from '../state/workspace-path';
 import { activeBook, resolveBookIdForRelPath, useWorkspaceStore } from '../state/workspace-store';
 
@@ -88,7 +89,7 @@ function LedgerItem({ item, book }: { item: ForeshadowItem; book: WorkspaceBook 
   }
 
   async function toggle(): Promise<void> {
-    const { activeRelPath, snapshot, flashStatus } = getState();
+    const { activeRelPath, snapshot } = getState();
     // The document that is open may belong to another book of the vault.
     const isInBook = activeRelPath !== null && resolveBookIdForRelPath(snapshot, activeRelPath) === book.id;
     const isResolver = !isResolved && isInBook && /\.md$/i.test(activeRelPath);
@@ -98,7 +99,7 @@ function LedgerItem({ item, book }: { item: ForeshadowItem; book: WorkspaceBook 
   }
 
   async function remove(): Promise<void> {
-    if (await deleteForeshadow(book.id, book.bookRoot, id)) getState().flashStatus('已删除伏笔标记');
+    if (await deleteForeshadow(book.id, book.bookRoot, id)) flashStatus('已删除伏笔标记');
   }
 
   return (

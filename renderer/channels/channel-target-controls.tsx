@@ -9,7 +9,6 @@ import { type ChannelSlot, type ChannelTarget, CLI_DEFAULT_MODEL_ID } from '#sha
 import { FlatSelect } from '../controls/fields/flat-select';
 import { IconButton } from '../controls/icon-button';
 import { useSettingsStore } from '../state/settings-store';
-import { useWorkspaceStore } from '../state/workspace-store';
 import { CUSTOM_MODEL_SENTINEL, channelChoice, REASONING_EFFORT_LABELS } from './channel-choice';
 
 interface ChannelTargetControlsProps {
@@ -23,7 +22,7 @@ const SLOT_NAMES: Record<ChannelSlot, string> = { assistant: '助手', expansion
 
 /** Chooses what serves the assistant or the expansions: the channel, its model and how hard that thinks. */
 export function ChannelTargetControls({ slot, compact = false, disabled = false }: ChannelTargetControlsProps) {
-  const settings = useWorkspaceStore((state) => state.settings);
+  const settings = useSettingsStore((state) => state.settings);
   const channels = useSettingsStore(useShallow(({ apiConnections, clis }) => ({ apiConnections, clis })));
   const probingCliIds = useSettingsStore((state) => state.probingCliIds);
   const [customDraft, setCustomDraft] = useState<string | null>(null);

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FakeBackEnd } from '../../tests/workspace-back-end';
 import { FILE_DND_MIME } from '../books/tree/file-drag';
 import { setDockApi } from '../state/dock-tabs';
+import { useSettingsStore } from '../state/settings-store';
 import { useWorkspaceStore } from '../state/workspace-store';
 import { NovelEditorPane, type NovelEditorPaneProps, type StandaloneBuffer } from './editor-pane';
 
@@ -34,7 +35,8 @@ beforeEach(async () => {
 afterEach(async () => {
   await act(async () => root.unmount());
   // With unsaved text the next test would not get its own workspace.
-  await store().closeWorkspace();
+  await store().closeBookTab('/书');
+  useSettingsStore.setState({ settings: null });
 });
 
 test('two panes of one document show one text, and each undoes only its own', async () => {
@@ -90,7 +92,7 @@ test('a side pane saves when it is left', async () => {
 });
 
 test('what was typed in a side pane is kept from a crash, also for a writer who saves by hand', async () => {
-  useWorkspaceStore.setState(({ settings }) => ({ settings: { ...settings!, autoSaveEnabled: false } }));
+  useSettingsStore.setState(({ settings }) => ({ settings: { ...settings!, autoSaveEnabled: false } }));
   await show({ relPath: CHAPTER, isSecondary: true });
   await type(views()[0]!, '甲');
   await show();

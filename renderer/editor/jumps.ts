@@ -15,7 +15,7 @@ export function usePendingEditorJump(view: EditorView | null, relPath: string): 
     const place = (jump.snippet && findSnippet(doc.toString(), jump.snippet)) || lineRange(doc, jump.line);
     if (place) revealRange(view, place);
     else view.focus();
-    useWorkspaceStore.getState().clearPendingEditorJump();
+    useWorkspaceStore.setState({ pendingEditorJump: null });
   }, [view, jump]);
 }
 

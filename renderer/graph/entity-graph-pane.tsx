@@ -9,6 +9,7 @@ import { SearchField } from '../controls/fields/search-field';
 import { MinimalCheck } from '../controls/fields/switches';
 import { ErrorNote } from '../controls/notes';
 import { api, newestOnly } from '../state/bridge';
+import { useSettingsStore } from '../state/settings-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { EntityGraphView } from './graph-view';
 
@@ -20,7 +21,7 @@ export function EntityGraphPane() {
 }
 
 function BookGraph({ book }: { book: WorkspaceBook }) {
-  const theme = useWorkspaceStore((state) => state.theme);
+  const theme = useSettingsStore((state) => state.theme);
   const [view, setView] = useState<EntityGraphView | null>(null);
   const [isShown, setIsShown] = useState(false);
   const [hovered, setHovered] = useState<EntityGraphNode | null>(null);

@@ -1,20 +1,21 @@
 import { BookOpenText } from '#icon/BookOpenText';
 import { Quotes } from '#icon/Quotes';
+import type { ReferenceHit } from '#shared/records/reference';
 import { ModalShell } from '../controls/dialogs/modal-shell';
 import { api } from '../state/bridge';
-import { type EvidenceReaderTarget, useWorkspaceStore } from '../state/workspace-store';
+import { useOverlayStore } from '../state/overlay-store';
 import { excerptOfParagraphs, quoteToAssistant } from './excerpt';
 import { quotedParagraphs, usePagedReading } from './paged-reading';
 import { PassageView } from './passage-view';
 
 /** A passage of an imported work, with what comes before and after it. */
 export function EvidenceReaderModal() {
-  const target = useWorkspaceStore((state) => state.evidenceReaderTarget);
+  const target = useOverlayStore((state) => state.evidenceReaderTarget);
   return target && <Reader key={JSON.stringify(target)} {...target} />;
 }
 
-function Reader({ startOrdinal, endOrdinal, chapterTitle, ...target }: EvidenceReaderTarget) {
-  const { closeEvidenceReader: close } = useWorkspaceStore.getState();
+function Reader({ startOrdinal, endOrdinal, chapterTitle, ...target }: ReferenceHit) {
+  const close = () => useOverlayStore.setState({ evidenceReaderTarget: null });
   const { workId, volumeId, source } = target;
   const read = (startOrdinal: number, endOrdinal: number, beforeCount = 0, afterCount = 0) =>
     api.reference.readRange({ workId, volumeId, source, startOrdinal, endOrdinal, beforeCount, afterCount });

@@ -2,7 +2,8 @@ import type { KbDocContent } from '#shared/records/knowledge';
 import type { NumberedParagraph } from '#shared/records/reference';
 import { cutText } from '#shared/text/cut';
 import { type ExcerptAttachment, useAssistantDraftStore } from '../state/assistant-draft-store';
-import { useWorkspaceStore } from '../state/workspace-store';
+import { flashStatus } from '../state/overlay-store';
+import { usePanelStore } from '../state/panel-store';
 
 const MAX_NOTE_CHARS = 4000;
 
@@ -28,11 +29,10 @@ export const excerptOfParagraphs = (paragraphs: readonly NumberedParagraph[]): E
 /** Adds the excerpt to the next question and shows the dock, in which questions are written. */
 export function quoteToAssistant(source: string, excerpt: Excerpt, done: string): void {
   useAssistantDraftStore.getState().addAttachment({ relPath: source, ...excerpt });
-  const { rightSidebarOpen, toggleRightSidebar, flashStatus } = useWorkspaceStore.getState();
+  const { rightSidebarOpen, toggleRightSidebar } = usePanelStore.getState();
   if (!rightSidebarOpen) toggleRightSidebar();
   flashStatus(done);
 }
 
 /** Tells the writer whether an excerpt was copied. */
-export const flashCopied = (isCopied: boolean, done: string): void =>
-  useWorkspaceStore.getState().flashStatus(isCopied ? done : '剪贴板写入失败');
+export const flashCopied = (isCopied: boolean, done: string): void => flashStatus(isCopied ? done : '剪贴板写入失败');

@@ -8,7 +8,8 @@ import { useCopied } from '../controls/clipboard';
 import { formatCount } from '../controls/count';
 import { ModalShell } from '../controls/dialogs/modal-shell';
 import { api } from '../state/bridge';
-import { activeBook, type KbReaderTarget, useWorkspaceStore } from '../state/workspace-store';
+import { type KbReaderTarget, useOverlayStore } from '../state/overlay-store';
+import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { DocKindTag } from './doc-kind';
 import { excerptOfNote, excerptOfParagraphs, flashCopied, quoteToAssistant } from './excerpt';
 import { quotedParagraphs, usePagedReading } from './paged-reading';
@@ -18,13 +19,13 @@ const SHOWN_HEADINGS = 6;
 
 /** A document of a mounted folder: a note whole, a long work around the passage that was asked for. */
 export function KbReaderModal() {
-  const target = useWorkspaceStore((state) => state.kbReaderTarget);
+  const target = useOverlayStore((state) => state.kbReaderTarget);
   const bookKey = useWorkspaceStore((state) => activeBook(state)?.bookRoot ?? null);
   return target && <Reader key={JSON.stringify([target, bookKey])} target={target} bookKey={bookKey} />;
 }
 
 function Reader({ target, bookKey }: { target: KbReaderTarget; bookKey: string | null }) {
-  const { closeKbReader: close } = useWorkspaceStore.getState();
+  const close = () => useOverlayStore.setState({ kbReaderTarget: null });
   const { docId, startOrdinal: start = 0 } = target;
   const { copiedId, copy } = useCopied();
   const [note, setNote] = useState<KbDocContent | null>(null);

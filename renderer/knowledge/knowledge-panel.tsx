@@ -12,6 +12,7 @@ import { SearchField } from '../controls/fields/search-field';
 import { IconButton } from '../controls/icon-button';
 import { beside } from '../controls/menus/places';
 import { api } from '../state/bridge';
+import { flashStatus, useOverlayStore } from '../state/overlay-store';
 import { useSettingsStore } from '../state/settings-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { SidebarKbCardList } from './card-list';
@@ -19,8 +20,6 @@ import { flashCopied, quoteToAssistant } from './excerpt';
 import { buildKbListItems, DOC_KIND_OPTIONS, type KbListItem, resolveKbExcerptText } from './list-items';
 import { type ShelfFilter, useShelf } from './shelf';
 import { syncTrouble } from './sync-trouble';
-
-const flashStatus = (text: string) => useWorkspaceStore.getState().flashStatus(text);
 
 /** The folders that the writer keeps beside the book: to look something up, to read it, and to quote it. */
 export function SidebarKnowledgePanel() {
@@ -222,7 +221,7 @@ export function SidebarKnowledgePanel() {
 
 function openReader({ docId, title, mountName, relPath, docKind, ...item }: KbListItem): void {
   const { paragraphStart: startOrdinal, paragraphEnd: endOrdinal } = item;
-  useWorkspaceStore.getState().openKbReader({ docId, title, mountName, relPath, docKind, startOrdinal, endOrdinal });
+  useOverlayStore.setState({ kbReaderTarget: { docId, title, mountName, relPath, docKind, startOrdinal, endOrdinal } });
 }
 
 /** The folders with documents, each once: a filter applies to all mounts that have a folder of that path. */

@@ -6,8 +6,9 @@ import type { KbDocContent, KbDocRange, KbDocSummary, KbRangeRequest, KbSearchHi
 import type { WorkspaceSnapshot } from '#shared/records/workspace';
 import { allSettled, type Back, HeldBridge } from '../../tests/held-bridge';
 import { useAssistantDraftStore } from '../state/assistant-draft-store';
+import { type KbReaderTarget, useOverlayStore } from '../state/overlay-store';
 import { useSettingsStore } from '../state/settings-store';
-import { type KbReaderTarget, useWorkspaceStore } from '../state/workspace-store';
+import { useWorkspaceStore } from '../state/workspace-store';
 import { KbReaderModal } from './kb-reader-modal';
 import { SidebarKnowledgePanel } from './knowledge-panel';
 
@@ -44,7 +45,6 @@ const rangeOf = (most: number) => (request: KbRangeRequest) => {
 };
 
 let root: Root;
-const { getState } = useWorkspaceStore;
 const text = () => document.body.textContent;
 const button = (name: string) =>
   [...document.querySelectorAll('button')].find(({ textContent }) => textContent === name)!;
@@ -66,12 +66,12 @@ beforeEach(() => {
 });
 afterEach(() => {
   act(() => root.unmount());
-  getState().closeKbReader();
+  useOverlayStore.setState({ kbReaderTarget: null });
   useWorkspaceStore.setState({ snapshot: null, activeBookId: null });
 });
 
 test('reading back leaves no gap where an answer was short, and what was read survives a failure', async () => {
-  getState().openKbReader(TARGET);
+  useOverlayStore.setState({ kbReaderTarget: TARGET });
   const bridge = await show(KbReaderModal, { 'kb:readRange': rangeOf(30) });
   expect([numbers()[0], numbers().at(-1)]).toEqual([54, 73]);
 
@@ -91,7 +91,7 @@ test('reading back leaves no gap where an answer was short, and what was read su
   expect(useAssistantDraftStore.getState().attachments).toMatchObject([
     { relPath: '知识库/近海资料/盐场志.txt', startLine: 60, endLine: 61, text: '第60段\n第61段' },
   ]);
-  expect(getState().kbReaderTarget).toBeNull();
+  expect(useOverlayStore.getState().kbReaderTarget).toBeNull();
 });
 
 test('the passage that was found is in the middle of the page, a very long paragraph at its beginning', async () => {
@@ -103,10 +103,10 @@ test('the passage that was found is in the middle of the page, a very long parag
   ] as const) {
     height.mockReturnValue(pixels);
     await show(KbReaderModal, { 'kb:readRange': rangeOf(30) });
-    await act(async () => getState().openKbReader(TARGET));
+    await act(async () => useOverlayStore.setState({ kbReaderTarget: TARGET }));
     await act(allSettled);
     expect(scrolled).toHaveBeenLastCalledWith({ block });
-    await act(async () => getState().closeKbReader());
+    await act(async () => useOverlayStore.setState({ kbReaderTarget: null }));
   }
   vi.restoreAllMocks();
 });
@@ -117,7 +117,7 @@ test("a chapter's title is shown once, also when the text itself begins with it"
     { ordinal: 2, chapterTitle: '第一章 雨夜', text: '雨' },
     { ordinal: 3, chapterTitle: '第二章 借灯', text: '灯' },
   ];
-  getState().openKbReader(TARGET);
+  useOverlayStore.setState({ kbReaderTarget: TARGET });
   await show(KbReaderModal, { 'kb:readRange': (request) => ({ ...rangeOf(3)(request), paragraphs }) });
   const shown = document.querySelector('[role=document]')!.textContent;
   expect(shown).toBe('加载前文#1第一章 雨夜#2雨第二章 借灯#3灯加载后文');
@@ -136,10 +136,10 @@ test('a document is shown as what it is by now', async () => {
   ] satisfies [Back, string][]) {
     const target = { ...TARGET, docKind: 'note', startOrdinal: undefined, endOrdinal: undefined };
     await show(KbReaderModal, back);
-    await act(async () => getState().openKbReader(target));
+    await act(async () => useOverlayStore.setState({ kbReaderTarget: target }));
     await act(allSettled);
     expect(text()).toContain(shown);
-    await act(async () => getState().closeKbReader());
+    await act(async () => useOverlayStore.setState({ kbReaderTarget: null }));
   }
 });
 
@@ -217,5 +217,5 @@ test('the writer hears of a folder of this book that could not be read', async (
   });
   await act(async () => document.querySelector<HTMLElement>('[aria-label=立即同步参考书架]')!.click());
   await act(allSettled);
-  expect(getState().statusMessage).toBe('未能完整同步：「近海资料」已不在原处');
+  expect(useOverlayStore.getState().statusMessage).toBe('未能完整同步：「近海资料」已不在原处');
 });

@@ -6,13 +6,14 @@ import { ThemeChoices } from '../controls/fields/theme-choices';
 import { GroupHead } from '../controls/group-head';
 import { PathToken } from '../controls/path-token';
 import { api } from '../state/bridge';
+import { flashStatus } from '../state/overlay-store';
 import { useSettingsStore } from '../state/settings-store';
 import { useWorkspaceStore } from '../state/workspace-store';
 
 /** The look of all windows, the folder of the writer's books, and what happens by itself. */
 export function AppearanceGeneralTab() {
-  const autoSave = useWorkspaceStore(({ settings }) => settings?.autoSaveEnabled !== false);
-  const autoCheck = useWorkspaceStore(({ settings }) => settings?.autoCheckUpdates !== false);
+  const autoSave = useSettingsStore(({ settings }) => settings?.autoSaveEnabled !== false);
+  const autoCheck = useSettingsStore(({ settings }) => settings?.autoCheckUpdates !== false);
   const { setAutoSaveEnabled, setAutoCheckUpdates } = useSettingsStore.getState();
   return (
     <div className="settings-page">
@@ -54,7 +55,7 @@ function Themes() {
 
 function PrimaryVault() {
   const catalog = useWorkspaceStore((state) => state.bookshelfCatalog);
-  const savedPath = useWorkspaceStore(({ settings }) => settings?.primaryVaultPath);
+  const savedPath = useSettingsStore(({ settings }) => settings?.primaryVaultPath);
   const [isPicking, setPicking] = useState(false);
   const path = catalog?.primaryVaultPath ?? savedPath;
 
@@ -73,9 +74,9 @@ function PrimaryVault() {
       if (canceled) return;
       useWorkspaceStore.getState().applyBookshelfCatalog(catalog);
       const settings = await api.settings.getApp();
-      if (settings.ok) useWorkspaceStore.setState({ settings: settings.data });
+      if (settings.ok) useSettingsStore.setState({ settings: settings.data });
       const name = catalog.primaryVaultName;
-      useWorkspaceStore.getState().flashStatus(name ? `已切换主书库：${name}` : '已更新主书库目录');
+      flashStatus(name ? `已切换主书库：${name}` : '已更新主书库目录');
     } finally {
       setPicking(false);
     }

@@ -25,7 +25,7 @@ const LENGTH_OPTIONS: { value: ExpansionLength; label: string }[] = [
 /** What makes a passage grow in the text, how long it gets and in which style, and the quick actions for a selection. */
 export function ExpansionPromptRulesSection() {
   const prefs = useEditorPrefsStore();
-  const autoSave = useWorkspaceStore(({ settings }) => settings?.autoSaveEnabled !== false);
+  const autoSave = useSettingsStore(({ settings }) => settings?.autoSaveEnabled !== false);
   return (
     <>
       <section>

@@ -3,8 +3,8 @@ import { createStore, useStore } from 'zustand';
 import type { BookCard } from '#shared/records/cards';
 import { isCardDeleted, useCardStore } from './card-store';
 import { HELD_BACK_MS, onLeaving } from './held-back-edits';
+import { flashStatus } from './overlay-store';
 import { samePathHere } from './workspace-path';
-import { useWorkspaceStore } from './workspace-store';
 
 type Card = Pick<BookCard, 'id' | 'title' | 'content' | 'color' | 'tags'>;
 export type CardEdits = Partial<Omit<Card, 'id'>>;
@@ -146,7 +146,7 @@ export function draftOf(id = ''): CardDraft {
     const input = id ? { id, ...edits, mustExist: true } : { title: '灵感便签', ...edits };
     const stored = await upsertCardForBook(bookId, bookRoot, input);
     if (stored.ok) card = stored.card;
-    else useWorkspaceStore.getState().flashStatus(stored.error);
+    else flashStatus(stored.error);
     return stored;
   }
   return new CardDraft(key, now, store);

@@ -8,11 +8,11 @@ import {
   getActiveEditorHandlers,
   normalizeBookCacheKey,
   registerActiveEditorHandlers,
-  registerAppSettingsSyncListener,
   useEditorPrefsStore,
 } from './editor-prefs';
 import { PREFS_STORAGE_KEY, readPrefs } from './editor-prefs/record';
-import { useWorkspaceStore } from './workspace-store';
+import { useOverlayStore } from './overlay-store';
+import { useSettingsStore } from './settings-store';
 
 const prefs = useEditorPrefsStore.getState;
 const stored = () => JSON.parse(localStorage.getItem(PREFS_STORAGE_KEY)!);
@@ -90,13 +90,11 @@ test('what another window has chosen for expansions holds here too, and is not s
 });
 
 test('a quick action without text while it is retyped does not cost the writer the other three', async () => {
-  const listener = vi.fn();
-  registerAppSettingsSyncListener(listener);
   prefs().updateSelectionQuickAction('polish', { label: '润' });
   prefs().updateSelectionQuickAction('polish', { label: '' });
   prefs().toggleLivePreview();
   await allSettled();
-  prefs().syncFromAppSettings(listener.mock.lastCall![0].expansionPrefs);
+  prefs().syncFromAppSettings(useSettingsStore.getState().settings?.expansionPrefs);
   expect(prefs().selectionQuickActions[0]!.label).toBe('');
   expect(stored().selectionQuickActions[0].label).toBe('润');
 });
@@ -104,8 +102,6 @@ test('a quick action without text while it is retyped does not cost the writer t
 test('typing sends the settings once, and an older echo does not disturb it', async () => {
   vi.useFakeTimers();
   bridge.back['settings:updateApp'] = undefined;
-  const listener = vi.fn();
-  registerAppSettingsSyncListener(listener);
   const echo: ExpansionPrefs = {
     syntax: 'paren',
     prefix: 'AI',
@@ -127,7 +123,7 @@ test('typing sends the settings once, and an older echo does not disturb it', as
   const [older, newer] = bridge.waiting('settings:updateApp') as AppSettings[];
   await bridge.answer('settings:updateApp', newer!, 1);
   await bridge.answer('settings:updateApp', older!);
-  expect(listener.mock.calls).toEqual([[newer]]);
+  expect(useSettingsStore.getState().settings).toEqual(newer);
 
   prefs().syncFromAppSettings({ ...echo, stylePrompt: '冷峻' });
   expect(prefs()).toMatchObject({ expansionStylePrompt: '冷峻 ', expansionSyntax: 'paren' });
@@ -200,7 +196,7 @@ describe("a book's own preferences", () => {
     await bridge.refuse('book:getWritingStats', '');
     await changed;
     expect(prefs().dailyWordGoal).toBe(4000);
-    expect(useWorkspaceStore.getState().errorMessage).toBe('磁盘已满');
+    expect(useOverlayStore.getState().errorMessage).toBe('磁盘已满');
   });
 });
 

@@ -34,7 +34,6 @@ export {
   getActiveEditorHandlers,
   registerActiveEditorHandlers,
 } from './editor-prefs/active-editor';
-export { registerAppSettingsSyncListener } from './editor-prefs/app-sync';
 export { normalizeBookCacheKey } from './editor-prefs/book-context';
 export * from './editor-prefs/presets';
 export { DEFAULT_SELECTION_QUICK_ACTIONS, type EditorGridLines } from './editor-prefs/record';

@@ -1,7 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { afterEach, test, vi } from 'vitest';
 import type { Answer, NovelApi, Sent } from '#shared/bridge';
-import type { CloseCheckRequest } from '#shared/records/window';
 import { dice } from '../../tests/dice';
 import { SlowBackEnd } from '../../tests/slow-back-end';
 import type { PopoutDocument } from '../workbench/popout/popout-document';
@@ -26,6 +25,8 @@ test.each(Array.from({ length: Number(SEEDS) }, (_, i) => Number(SEED) + i))(
     vi.stubGlobal('window', { addEventListener() {}, removeEventListener() {} });
     const writer = new Writer(dice(day), {
       ...(await import('./workspace-store')),
+      ...(await import('./overlay-store')),
+      ...(await import('./settings-store')),
       ...(await import('./dock-tabs')),
       ...(await import('../editor/drafts-and-autosave')),
       ...(await import('../workbench/close-check')),
@@ -42,6 +43,8 @@ test.each(Array.from({ length: Number(SEEDS) }, (_, i) => Number(SEED) + i))(
 );
 
 type Modules = typeof import('./workspace-store') &
+  typeof import('./overlay-store') &
+  typeof import('./settings-store') &
   typeof import('./dock-tabs') &
   typeof import('../editor/drafts-and-autosave') &
   typeof import('../workbench/close-check') &
@@ -121,12 +124,17 @@ class Writer {
     return this.app.useWorkspaceStore.getState();
   }
 
+  get overlays() {
+    return this.app.useOverlayStore.getState();
+  }
+
   pick = <T>(from: readonly T[]): T | undefined => from[this.upTo(from.length)];
   documents = () => this.state.snapshot?.tree.map(({ relPath }) => relPath) ?? [];
   tabs = () => this.app.getDockApi()?.panels.map(this.app.panelPath) ?? [];
 
   act(): void {
-    const { unsavedModal, recoverableDrafts, quittingLocked } = this.state;
+    const { unsavedModal, quittingLocked } = this.overlays;
+    const { recoverableDrafts } = this.state;
     if (quittingLocked) return;
     if (unsavedModal) this.answer(this.pick(['save', 'save', 'cancel', 'discard'] as const)!);
     else if (recoverableDrafts.length > 0) this.decideOnDrafts(this.pick(['restore', 'restore', 'discard'] as const)!);
@@ -142,16 +150,13 @@ class Writer {
     const newName = `${this.upTo(4)}.md`;
     const [what, run] = this.pick<[string, () => unknown]>([
       [`open ${relPath}`, () => relPath && app.openWorkspaceTab(relPath)],
-      [`look up ${relPath}`, () => relPath && state.openEntityDocModal(relPath)],
-      ['leave the note', state.closeEntityDocModal],
+      [`look up ${relPath}`, () => relPath && state.showBeside('dialog', relPath)],
+      ['leave the note', () => state.showBeside('dialog', null)],
       [`save ${relPath}`, () => relPath && state.saveFile(relPath)],
       ['close a tab', () => this.tabs().length > 0 && state.requestCloseTab(this.pick(this.tabs())!)],
       [`rename ${relPath} to ${newName}`, () => relPath && state.renameEntry(relPath, newName)],
       [`turn to ${book}`, () => state.switchBookTab(book)],
-      [
-        `open ${book}`,
-        () => book !== state.snapshot?.workspaceRoot && state.openWorkspace(book, { confirmUnsaved: true }),
-      ],
+      [`open ${book}`, () => book !== state.snapshot?.workspaceRoot && state.openWorkspace(book)],
       [`close ${book}`, () => state.closeBookTab(book, { confirmUnsaved: true })],
       ['create a document', () => state.snapshot && this.create(`正文/${this.upTo(4)}.md`)],
       [`delete ${relPath}`, () => relPath && this.upTo(2) === 0 && state.deleteEntry(relPath)],
@@ -160,7 +165,13 @@ class Writer {
       [`pop out ${relPath}`, () => relPath && this.popOut(relPath)],
       ['close the window', () => this.askToClose('close')],
       // Another window refuses in the end.
-      ['quit', () => this.askToClose('quit').then(() => setTimeout(() => this.state.setQuittingLocked(false), 2000))],
+      [
+        'quit',
+        () =>
+          this.askToClose('quit').then(() =>
+            setTimeout(() => app.useOverlayStore.setState({ quittingLocked: false }), 2000),
+          ),
+      ],
     ])!;
     this.backEnd.note(what);
     void run();
@@ -193,17 +204,21 @@ class Writer {
 
   /** What the parts of the window do that show the documents. */
   followStore(): void {
-    const { useWorkspaceStore, getWorkspaceEpoch, setDockApi } = this.app;
+    const { useWorkspaceStore, useOverlayStore, getWorkspaceEpoch, setDockApi } = this.app;
     let opening = 0;
-    useWorkspaceStore.subscribe(({ openFiles, snapshot, unsavedModal }, before) => {
+    useOverlayStore.subscribe(({ unsavedModal }, before) => {
+      if (!unsavedModal || before.unsavedModal) return;
+      const { openFiles } = this.state;
+      this.atStake = unsavedModal.files.flatMap(({ relPath }) => unsavedWords(openFiles[relPath]!));
+    });
+    useWorkspaceStore.subscribe(({ openFiles, snapshot, beside }, before) => {
       if (getWorkspaceEpoch() !== opening) {
         opening = getWorkspaceEpoch();
         setDockApi(null);
         if (snapshot) setDockApi(this.newDock());
       }
-      if (unsavedModal && !before.unsavedModal) {
-        this.atStake = unsavedModal.files.flatMap(({ relPath }) => unsavedWords(openFiles[relPath]!));
-      }
+      if (before.beside.dialog !== beside.dialog && before.beside.dialog)
+        void this.state.saveSideDocument(before.beside.dialog);
       for (const [identity, { stop }] of this.editors) if (!this.bufferOf(identity)) stop();
       for (const { identity, content, loading, error } of Object.values(openFiles)) {
         const editor = this.editors.get(identity);
@@ -220,9 +235,11 @@ class Writer {
       buffer: () => this.bufferOf(identity),
       subscribe: (listener: () => void) => useWorkspaceStore.subscribe(listener),
     };
-    const save = async () => !this.state.unsavedModal && this.state.saveFile(this.bufferOf(identity)!.relPath);
+    const save = async () => !this.overlays.unsavedModal && this.state.saveFile(this.bufferOf(identity)!.relPath);
     const stopDrafts = keepDrafts(document, workspaceRoot);
-    const stopSaving = this.state.settings?.autoSaveEnabled ? autosave(document, save) : () => {};
+    const stopSaving = this.app.useSettingsStore.getState().settings?.autoSaveEnabled
+      ? autosave(document, save)
+      : () => {};
     const stop = () => {
       this.editors.delete(identity);
       stopDrafts();
@@ -232,7 +249,6 @@ class Writer {
   }
 
   newDock() {
-    const { registerTabCloseHandler } = this.state;
     const dock = {
       panels: [] as object[],
       activePanel: null as object | null,
@@ -243,9 +259,7 @@ class Writer {
           dock.panels = dock.panels.filter((other) => other !== panel);
         }
         function updateParameters(params: { relPath: string }) {
-          registerTabCloseHandler(panel.params.relPath, null);
           panel.params = params;
-          registerTabCloseHandler(params.relPath, close);
         }
         dock.panels = [...dock.panels, panel];
         updateParameters(params);
@@ -310,7 +324,7 @@ class Writer {
 
   answer(choice: 'save' | 'discard' | 'cancel'): void {
     if (this.isAnswering) return;
-    const { title, error } = this.state.unsavedModal!;
+    const { title, error } = this.overlays.unsavedModal!;
     this.backEnd.note(`${title} (${error}): ${choice}`);
     if (choice === 'discard') this.letGo(this.atStake);
     this.whileAnswering(this.state.resolveUnsavedModal(choice));
@@ -340,10 +354,9 @@ class Writer {
 
   askToClose(reason: 'close' | 'quit'): Promise<void> {
     this.mayClose = false;
-    const askAboutUnsavedText = (request: CloseCheckRequest) =>
-      this.app.promptIfUnsaved(this.app.useWorkspaceStore.getState, { kind: 'close-window', ...request });
+    const unsaved = () => this.app.unsavedBuffers(this.state.openFiles);
     const { untilSaved, saveWorkspaceSessionNow: saveTheRest } = this.state;
-    return this.app.answerCloseCheck({ requestId: '', reason }, { untilSaved, askAboutUnsavedText, saveTheRest });
+    return this.app.answerCloseCheck({ requestId: '', reason }, { untilSaved, unsaved, saveTheRest });
   }
 
   /** Saves what can be saved and closes both windows. */
@@ -356,7 +369,7 @@ class Writer {
     for (let tries = 0; !this.mayClose; tries++) {
       if (tries > 60) this.fail('the window does not close');
       this.compareWithDisk();
-      const { unsavedModal } = this.state;
+      const { unsavedModal } = this.overlays;
       if (unsavedModal) this.answer(unsavedModal.error ? 'discard' : 'save');
       else void this.askToClose('close');
       await vi.advanceTimersByTimeAsync(30_000);

@@ -1,18 +1,18 @@
 import { create } from 'zustand';
 import { registerWorkspaceTabOpener } from './dock-tabs';
-import { lastTheme } from './page-theme';
-import { createBookTabActions, createBookTabTransitions } from './workspace/book-tabs';
+import { usePanelStore } from './panel-store';
+import { createBookTabActions } from './workspace/book-tabs';
 import { createBufferActions, saveUntilClean } from './workspace/buffers';
 import { createEntryActions } from './workspace/entries';
 import { createSessionActions } from './workspace/session';
 import { createTransitions } from './workspace/transitions';
-import type { WorkspaceFields, WorkspaceState } from './workspace/types';
-import { createWorkspaceUiActions } from './workspace/ui';
+import type { WorkspaceState } from './workspace/types';
 import { createUnsavedWorkActions } from './workspace/unsaved';
+import { createViewActions, NOTHING_BESIDE } from './workspace/views';
 import { createWorkspaceActions } from './workspace/workspace-actions';
 
 export { getWorkspaceEpoch } from './workspace/belonging';
-export { onBookChanged, tellBookChanged } from './workspace/buffers';
+export { onBookChanged, tellBookChanged, unsavedBuffers } from './workspace/buffers';
 export {
   activeBook,
   bookChapters,
@@ -22,69 +22,38 @@ export {
   resolveBookIdForRelPath,
 } from './workspace/tree';
 export type * from './workspace/types';
-export { areTextsInView } from './workspace/ui';
-export { promptIfUnsaved, unsavedPrompt } from './workspace/unsaved';
 
-const INITIAL: WorkspaceFields = {
-  viewMode: 'home',
-  rightRailTab: 'assistant',
-  dockedDocRelPath: null,
-  entityModalRelPath: null,
-  compareRelPath: null,
-  bookshelfCatalog: null,
-  bookshelfLoading: false,
-  openBookTabs: [],
-  pendingEditorJump: null,
-  theme: lastTheme(),
-  settings: null,
-  snapshot: null,
-  activeBookId: null,
-  bookLocked: false,
-  openFiles: {},
-  activeRelPath: null,
-  sidebarTab: 'files',
-  leftSidebarOpen: true,
-  leftSidebarWanted: false,
-  leftSidebarWidth: 268,
-  rightSidebarOpen: true,
-  rightSidebarWidth: 336,
-  bottomDrawerOpen: false,
-  bottomDrawerHeight: 320,
-  bottomDrawerMaximized: false,
-  focusMode: false,
-  commandPaletteOpen: false,
-  exportModalOpen: false,
-  evidenceReaderTarget: null,
-  kbReaderTarget: null,
-  searchQuery: '',
-  searchResults: [],
-  searchLoading: false,
-  searchOnlyActiveBook: false,
-  statusMessage: null,
-  errorMessage: null,
-  promptDialog: null,
-  unsavedModal: null,
-  recoverableDrafts: [],
-  viewStates: {},
-  restoringSession: false,
-  quittingLocked: false,
-  createDocModal: null,
-  lastCreatedBookId: null,
-};
-
-/** The workspace, its open documents and the state of the window around them. */
+/**
+ * The workspace, its books and their open documents. It uses the stores of the panels around them and of what lies over
+ * them; those know nothing of it.
+ */
 export const useWorkspaceStore = create<WorkspaceState>()((set, get) => {
-  const workspace = createTransitions(set, get);
-  const transitions = { ...workspace, ...createBookTabTransitions(set, get, workspace) };
+  const transitions = createTransitions(set, get);
   return {
-    ...INITIAL,
-    ...createWorkspaceActions(set, get, workspace),
+    viewMode: 'home',
+    bookshelfCatalog: null,
+    bookshelfLoading: false,
+    openBookTabs: [],
+    snapshot: null,
+    activeBookId: null,
+    openFiles: {},
+    activeRelPath: null,
+    beside: NOTHING_BESIDE,
+    pendingEditorJump: null,
+    viewStates: {},
+    recoverableDrafts: [],
+    restoringSession: false,
+    searchQuery: '',
+    searchResults: [],
+    searchLoading: false,
+    searchOnlyActiveBook: false,
+    ...createWorkspaceActions(set, get, transitions),
     ...createBufferActions(set, get),
-    ...createUnsavedWorkActions(set, get, transitions),
-    ...createSessionActions(set, get, transitions),
+    ...createUnsavedWorkActions(set, get),
+    ...createSessionActions(set, get),
     ...createBookTabActions(set, get, transitions),
     ...createEntryActions(set, get),
-    ...createWorkspaceUiActions(set, get),
+    ...createViewActions(set, get),
   };
 });
 
@@ -93,11 +62,11 @@ export const saveWholeDocument = (relPath: string) => saveUntilClean(useWorkspac
 
 registerWorkspaceTabOpener({
   uncover() {
-    const { bottomDrawerOpen, bottomDrawerMaximized, entityModalRelPath, closeEntityDocModal } =
-      useWorkspaceStore.getState();
-    if (entityModalRelPath) closeEntityDocModal();
+    const { beside, showBeside } = useWorkspaceStore.getState();
+    const { bottomDrawerOpen, bottomDrawerMaximized } = usePanelStore.getState();
+    if (beside.dialog) void showBeside('dialog', null);
     if (bottomDrawerOpen && bottomDrawerMaximized) {
-      useWorkspaceStore.setState({ bottomDrawerOpen: false, bottomDrawerMaximized: false });
+      usePanelStore.setState({ bottomDrawerOpen: false, bottomDrawerMaximized: false });
     }
   },
   prepare: (relPath) => useWorkspaceStore.getState().openFile(relPath),

@@ -8,8 +8,8 @@ import { GroupHead } from '../controls/group-head';
 import { LindormelLogo } from '../controls/logo';
 import { type Outcome, OutcomeNote } from '../controls/notes';
 import { api } from '../state/bridge';
+import { useSettingsStore } from '../state/settings-store';
 import { useUpdaterStore } from '../state/updater-store';
-import { useWorkspaceStore } from '../state/workspace-store';
 import { UpdateProgressCard } from './update-progress-card';
 
 const CHANNEL_MODE_OPTIONS: { value: UpdateChannelMode; label: string; description: string }[] = [
@@ -39,7 +39,7 @@ const CHANNEL_NAMES: Record<UpdateChannelMode, string> = {
 /** Which version runs, where new ones come from, and how the newest gets here. */
 export function AboutUpdateTab() {
   const state = useUpdaterStore((store) => store.state);
-  const savedMode = useWorkspaceStore(({ settings }) => settings?.updateChannelMode);
+  const savedMode = useSettingsStore(({ settings }) => settings?.updateChannelMode);
   const channelMode = savedMode ?? state?.channelMode ?? 'auto';
 
   useEffect(() => {
@@ -103,8 +103,8 @@ function formatPlatformLabel(platform?: string, arch?: string): string {
 }
 
 function UpdateSources({ channelMode }: { channelMode: UpdateChannelMode }) {
-  const savedFolder = useWorkspaceStore(({ settings }) => settings?.customUpdateBaseUrl ?? '');
-  const savedMirror = useWorkspaceStore(({ settings }) => settings?.customMirrorPrefix ?? '');
+  const savedFolder = useSettingsStore(({ settings }) => settings?.customUpdateBaseUrl ?? '');
+  const savedMirror = useSettingsStore(({ settings }) => settings?.customMirrorPrefix ?? '');
   const isSpecial = channelMode === 'official-custom' || savedFolder !== '' || savedMirror !== '';
   const [folder, setFolder] = useState(savedFolder);
   const [mirror, setMirror] = useState(savedMirror);
@@ -124,7 +124,7 @@ function UpdateSources({ channelMode }: { channelMode: UpdateChannelMode }) {
     const answer = await api.settings.updateApp(patch);
     setSaving(false);
     if (!answer.ok) return setFeedback({ ok: false, text: answer.error });
-    useWorkspaceStore.setState({ settings: answer.data });
+    useSettingsStore.setState({ settings: answer.data });
     await useUpdaterStore.getState().refreshState();
     setFeedback({ ok: true, text: done });
   }

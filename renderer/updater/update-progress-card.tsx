@@ -11,7 +11,6 @@ import { ErrorNote, SuccessNote } from '../controls/notes';
 import { ProgressBar } from '../controls/progress-bar';
 import { useSettingsStore } from '../state/settings-store';
 import { useUpdaterStore } from '../state/updater-store';
-import { useWorkspaceStore } from '../state/workspace-store';
 import { NextStep } from './next-step';
 import { formatBytes } from './sizes';
 
@@ -20,7 +19,7 @@ export function UpdateProgressCard() {
   const state = useUpdaterStore((store) => store.state);
   const isSaving = useUpdaterStore((store) => store.savingBeforeInstall);
   const actionError = useUpdaterStore((store) => store.actionError);
-  const autoCheck = useWorkspaceStore(({ settings }) => settings?.autoCheckUpdates !== false);
+  const autoCheck = useSettingsStore(({ settings }) => settings?.autoCheckUpdates !== false);
   const { checkForUpdates, openReleasePage } = useUpdaterStore.getState();
   const { status = 'idle', checkedAt, activeSourceLabel, errorMessage, releaseNotes, availableVersion } = state ?? {};
   const checked = formatDateTime(checkedAt);

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AppSettings } from '#shared/records/settings';
 import type { UpdaterState } from '#shared/records/updater';
 import { HeldBridge } from '../../tests/held-bridge';
+import { useSettingsStore } from '../state/settings-store';
 import { isUpdateNoticeShown, useUpdaterStore } from '../state/updater-store';
 import { useWorkspaceStore } from '../state/workspace-store';
 import { AboutUpdateTab } from './about-tab';
@@ -112,7 +113,7 @@ test('nothing is installed while a document could not be saved', async () => {
 });
 
 test('a refused address stays in its field until another mode is chosen', async () => {
-  useWorkspaceStore.setState({ settings: { updateChannelMode: 'official-custom' } as AppSettings });
+  useSettingsStore.setState({ settings: { updateChannelMode: 'official-custom' } as AppSettings });
   await act(() => root.render(<AboutUpdateTab />));
   const [folder] = document.querySelectorAll('input');
   const type = (field: HTMLInputElement, text: string) =>
@@ -128,8 +129,8 @@ test('a refused address stays in its field until another mode is chosen', async 
 
   // With another mode in use, the fields show what is in use too.
   const settings = { updateChannelMode: 'auto', customUpdateBaseUrl: 'https://a.example' } as AppSettings;
-  await act(() => useWorkspaceStore.setState({ settings }));
+  await act(() => useSettingsStore.setState({ settings }));
   await type(folder!, 'https://b.example');
-  await act(() => useWorkspaceStore.setState({ settings: { ...settings, updateChannelMode: 'official-custom' } }));
+  await act(() => useSettingsStore.setState({ settings: { ...settings, updateChannelMode: 'official-custom' } }));
   expect(folder!.value).toBe('https://a.example');
 });

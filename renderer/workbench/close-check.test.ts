@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { HeldBridge } from '../../tests/held-bridge';
-import { useWorkspaceStore } from '../state/workspace-store';
+import { useOverlayStore } from '../state/overlay-store';
 import { answerCloseCheck } from './close-check';
 
 let bridge: HeldBridge;
@@ -11,7 +11,7 @@ beforeEach(() => {
 async function close(isStored: boolean): Promise<boolean | undefined> {
   void answerCloseCheck(
     { requestId: '1', reason: 'close' },
-    { untilSaved: async () => {}, askAboutUnsavedText: () => false, saveTheRest: async () => isStored },
+    { untilSaved: async () => {}, unsaved: () => [], saveTheRest: async () => isStored },
   );
   await expect.poll(() => bridge.waiting('window:confirmClose').length).toBe(1);
   const [answer] = bridge.waiting('window:confirmClose');
@@ -21,7 +21,7 @@ async function close(isStored: boolean): Promise<boolean | undefined> {
 
 test('a window with words that cannot be saved stays open, until the writer soon closes it again', async () => {
   expect(await close(false)).toBe(false);
-  expect(useWorkspaceStore.getState().statusMessage).toMatch('未能保存');
+  expect(useOverlayStore.getState().statusMessage).toMatch('未能保存');
   expect(await close(false)).toBe(true);
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000);
   expect(await close(true)).toBe(true);

@@ -5,6 +5,7 @@ import type { WorkspaceBook } from '#shared/records/workspace';
 import { formatCount } from '../controls/count';
 import { formatShortcut } from '../controls/shortcut';
 import { useOpenDocumentNetWords } from '../editor/net-words';
+import { usePanelStore } from '../state/panel-store';
 import { useWorkspaceStore } from '../state/workspace-store';
 import { useWritingStats } from './writing-stats';
 
@@ -30,7 +31,7 @@ export function FocusModeHud({ activeBook }: { activeBook: WorkspaceBook | null 
         type="button"
         className="button is-quiet focus-exit"
         title={`退出专注模式 (${f11} / ${formatShortcut('Mod+Shift+Enter')})`}
-        onClick={useWorkspaceStore.getState().toggleFocusMode}
+        onClick={usePanelStore.getState().toggleFocusMode}
       >
         <CornersIn className="icon" />
         退出专注模式

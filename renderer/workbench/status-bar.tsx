@@ -1,10 +1,11 @@
 import './status-bar.css';
 import { Chalkboard } from '#icon/Chalkboard';
-import { Lock } from '#icon/Lock';
 import type { WorkspaceBook } from '#shared/records/workspace';
 import { formatCount } from '../controls/count';
 import { formatShortcut } from '../controls/shortcut';
 import { useOpenDocumentNetWords } from '../editor/net-words';
+import { useOverlayStore } from '../state/overlay-store';
+import { usePanelStore } from '../state/panel-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { useWritingStats } from './writing-stats';
 
@@ -15,9 +16,8 @@ export function StatusBar() {
   const book = useWorkspaceStore(activeBook);
   const mode = useWorkspaceStore((state) => state.snapshot?.mode);
   const activeRelPath = useWorkspaceStore((state) => state.activeRelPath);
-  const isBoardOpen = useWorkspaceStore((state) => state.bottomDrawerOpen);
-  const isLocked = useWorkspaceStore((state) => state.bookLocked);
-  const message = useWorkspaceStore((state) => state.statusMessage);
+  const isBoardOpen = usePanelStore((state) => state.bottomDrawerOpen);
+  const message = useOverlayStore((state) => state.statusMessage);
   /** Comes after every pause in writing. */
   const isRoutine = message?.startsWith('已保存 ');
 
@@ -28,7 +28,7 @@ export function StatusBar() {
         className="tool"
         title={`唤起/收起白板 (${formatShortcut('Alt+B')})`}
         aria-pressed={isBoardOpen}
-        onClick={useWorkspaceStore.getState().toggleBottomDrawer}
+        onClick={usePanelStore.getState().toggleBottomDrawer}
       >
         <Chalkboard className="icon" />
         白板
@@ -46,8 +46,7 @@ export function StatusBar() {
       </span>
       {book && (
         <span className="status-book cut" title={book.title}>
-          {isLocked && <Lock className="icon" aria-label="已锁定" />}
-          <span className="cut">《{book.title}》</span>
+          《{book.title}》
         </span>
       )}
       {mode && <span className="status-note status-mode">{MODES[mode]}</span>}

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { allSettled } from '../../tests/held-bridge';
 import { FakeBackEnd } from '../../tests/workspace-back-end';
 import { setDockApi } from '../state/dock-tabs';
+import { useOverlayStore } from '../state/overlay-store';
 import { useWorkspaceStore } from '../state/workspace-store';
 import { useWorkbenchSessionPersistence } from './session-persistence';
 import { useWorkbenchIpcSubscriptions } from './window-events';
@@ -38,19 +39,20 @@ beforeEach(async () => {
 });
 afterEach(() => {
   act(() => root.unmount());
-  useWorkspaceStore.setState({ openFiles: {}, unsavedModal: null, quittingLocked: false });
+  useWorkspaceStore.setState({ openFiles: {} });
+  useOverlayStore.setState({ unsavedModal: null, quittingLocked: false });
 });
 
 test('a quit with nothing unsaved is acknowledged first, then locks the window, saves the session and is approved', async () => {
   const release = backEnd.hold('session:save');
   await mayClose('quit');
   expect(backEnd.asked.map(({ channel }) => channel)).toEqual(['window:ackCloseCheck', 'session:save']);
-  expect(store().quittingLocked).toBe(true);
+  expect(useOverlayStore.getState().quittingLocked).toBe(true);
   release();
   await allSettled();
   expect(answers()).toEqual([{ requestId: 'quit', allow: true }]);
   await backEnd.push('window:quitCancelled', undefined);
-  expect(store().quittingLocked).toBe(false);
+  expect(useOverlayStore.getState().quittingLocked).toBe(false);
 });
 
 test('a quit that was called off while the writer was deciding does not lock the window', async () => {
@@ -58,7 +60,7 @@ test('a quit that was called off while the writer was deciding does not lock the
   await mayClose('quit');
   backEnd.back['window:confirmClose'] = () => ({ ok: false });
   await store().resolveUnsavedModal('discard');
-  expect(store().quittingLocked).toBe(false);
+  expect(useOverlayStore.getState().quittingLocked).toBe(false);
 });
 
 test('what is typed while the session is being saved is asked about', async () => {
@@ -68,13 +70,19 @@ test('what is typed while the session is being saved is asked about', async () =
   release();
   await allSettled();
   expect(answers()).toEqual([]);
-  expect(store()).toMatchObject({ quittingLocked: false, unsavedModal: { title: '退出前保存未保存修改' } });
+  expect(useOverlayStore.getState()).toMatchObject({
+    quittingLocked: false,
+    unsavedModal: { title: '退出前保存未保存修改' },
+  });
 });
 
 test('unsaved text is asked about, and further questions are refused until the writer has decided', async () => {
   type('改过');
   await mayClose('close', '1');
-  expect(store().unsavedModal).toMatchObject({ message: '「一.md」尚有未保存的修改。', saveLabel: '保存全部并关闭' });
+  expect(useOverlayStore.getState().unsavedModal).toMatchObject({
+    message: '「一.md」尚有未保存的修改。',
+    saveLabel: '保存全部并关闭',
+  });
   await mayClose('quit', '2');
   expect(answers()).toEqual([{ requestId: '2', allow: false }]);
   await store().resolveUnsavedModal('save');
@@ -87,7 +95,7 @@ test('a text that is just being saved is nothing to ask about', async () => {
   type('改过');
   void store().saveFile('一.md');
   await mayClose('close');
-  expect(store().unsavedModal).toBeNull();
+  expect(useOverlayStore.getState().unsavedModal).toBeNull();
   release();
   await allSettled();
   expect(answers()).toEqual([{ requestId: 'close', allow: true }]);

@@ -1,5 +1,4 @@
 import { useEffect } from 'react';
-import type { CloseCheckRequest } from '#shared/records/window';
 import type { WorkspaceChangeEvent } from '#shared/records/workspace';
 import { takeExcerptsOfOtherWindows } from '../state/assistant-draft-store';
 import { useAssistantStore } from '../state/assistant-store';
@@ -8,8 +7,9 @@ import { api } from '../state/bridge';
 import { useCardStore } from '../state/card-store';
 import { useForeshadowStore } from '../state/foreshadow-store';
 import { saveHeldBackEdits } from '../state/held-back-edits';
+import { useSettingsStore } from '../state/settings-store';
 import { useUpdaterStore } from '../state/updater-store';
-import { promptIfUnsaved, useWorkspaceStore } from '../state/workspace-store';
+import { unsavedBuffers, useWorkspaceStore } from '../state/workspace-store';
 import { followBookFiles } from './book-context';
 import { answerCloseChecks } from './close-check';
 
@@ -24,15 +24,12 @@ export function useWorkbenchIpcSubscriptions(): void {
       useCardStore.getState().initCardsSubscription(),
       useForeshadowStore.getState().initSubscription(),
       useUpdaterStore.getState().initSubscription(),
+      api.onThemeChanged((theme) => useSettingsStore.setState({ theme })),
       api.onWorkspaceChanged(followWorkspace),
-      api.onThemeChanged(store.applyThemeLocal),
-      api.onOpenFileInMain((relPath) => {
-        store.returnToActiveBook();
-        void store.jumpToDocumentLocation(relPath, {});
-      }),
+      api.onOpenFileInMain((relPath) => void store.jumpToDocumentLocation(relPath, {})),
       answerCloseChecks({
         untilSaved: store.untilSaved,
-        askAboutUnsavedText,
+        unsaved: () => unsavedBuffers(useWorkspaceStore.getState().openFiles),
         async saveTheRest() {
           const isStored = await saveHeldBackEdits();
           await store.saveWorkspaceSessionNow();
@@ -50,6 +47,3 @@ function followWorkspace(events: WorkspaceChangeEvent[]): void {
   void useWorkspaceStore.getState().handleWorkspaceChanged(events);
   followBookFiles(events);
 }
-
-const askAboutUnsavedText = (request: CloseCheckRequest) =>
-  promptIfUnsaved(useWorkspaceStore.getState, { kind: 'close-window', ...request });

@@ -81,3 +81,21 @@ test('a second document is written beside the text, and saved when it is left', 
   await button('展开右侧辅助栏').click();
   await dock().getByLabel('随书卡片盒').waitFor();
 });
+
+test('a note is written in its dialog, then in the dock, and is saved each time that it is left', async () => {
+  await page.getByRole('treeitem', { name: '人物' }).click();
+  await page.getByRole('treeitem', { name: '温伯' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '弹窗查看 / 收到侧栏' }).click();
+  await page.getByRole('dialog').locator('.cm-content').click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('左手缺一指。');
+  await button('收到侧栏').click();
+  await expect.poll(() => onDisk('人物/温伯.md')).toContain('左手缺一指。');
+
+  await dock().locator('.cm-content').click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('不喝酒。');
+  await page.getByTitle('关闭侧栏停靠资料').click();
+  await expect.poll(() => onDisk('人物/温伯.md')).toContain('不喝酒。');
+  await expect.poll(() => button('助手').getAttribute('aria-pressed')).toBe('true');
+});

@@ -8,8 +8,8 @@ import type { WorkspaceBook } from '#shared/records/workspace';
 import { BookKbMountPopover } from '../../books/shelf/book-kb-mounts';
 import { beside } from '../../controls/menus/places';
 import { useAssistantStore } from '../../state/assistant-store';
+import { flashStatus } from '../../state/overlay-store';
 import { useSettingsStore } from '../../state/settings-store';
-import { useWorkspaceStore } from '../../state/workspace-store';
 import { ManuscriptPermissionModal } from './manuscript-permission-modal';
 import { AssistantModeSelector } from './mode-selector';
 
@@ -34,7 +34,6 @@ function ManuscriptPill({ book }: { book: WorkspaceBook | null }) {
     })),
   );
   const { setManuscriptPermission } = useAssistantStore.getState();
-  const { flashStatus } = useWorkspaceStore.getState();
 
   async function revoke(): Promise<void> {
     if (await setManuscriptPermission(false)) flashStatus('已收回创作助手的正文编辑权限');
@@ -88,7 +87,7 @@ function ManuscriptPill({ book }: { book: WorkspaceBook | null }) {
 
 /** Whether answers rest on the knowledge base first, and which of its sources this book uses. */
 function KnowledgePair({ book }: { book: WorkspaceBook | null }) {
-  const isFirst = useWorkspaceStore((state) => state.settings?.kbPriorityEnabled !== false);
+  const isFirst = useSettingsStore((state) => state.settings?.kbPriorityEnabled !== false);
   const known = useAssistantStore((state) => state.runtime?.activeKbCount ?? 0);
   /** Counted by the assistant, or by the list of sources since then. */
   const [{ count, since }, setCounted] = useState({ count: known, since: known });

@@ -5,7 +5,6 @@ import { X } from '#icon/X';
 import { IconButton } from '../../controls/icon-button';
 import { useAssistantStore } from '../../state/assistant-store';
 import { useSettingsStore } from '../../state/settings-store';
-import { useWorkspaceStore } from '../../state/workspace-store';
 import { resolveCurrentTargetInfo } from '../sending/current-target';
 
 const FULL_MS = 3500;
@@ -16,7 +15,7 @@ export function HandoffNotice() {
   const [dismissed, setDismissed] = useState<string | null>(null);
   const busy = useAssistantStore((state) => state.runtime?.busy ?? false);
   useEffect(() => (busy ? () => setDismissed(null) : undefined), [busy]);
-  const settings = useWorkspaceStore((state) => state.settings);
+  const settings = useSettingsStore((state) => state.settings);
   const { apiConnections, clis } = useSettingsStore(
     useShallow(({ apiConnections, clis }) => ({ apiConnections, clis })),
   );

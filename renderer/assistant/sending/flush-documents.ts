@@ -1,3 +1,4 @@
+import { flashStatus, useOverlayStore } from '../../state/overlay-store';
 import { toWorkspaceRelPath } from '../../state/workspace-path';
 import { useWorkspaceStore } from '../../state/workspace-store';
 
@@ -21,7 +22,7 @@ export async function flushPendingDocsBeforeAssistantSend(options: FlushOptions)
   const store = useWorkspaceStore.getState;
   const { snapshot, activeBookId } = store();
   const refuse = (reason: string) => {
-    store().flashStatus(reason);
+    flashStatus(reason);
     return false;
   };
   const isElsewhere = () =>
@@ -38,7 +39,7 @@ export async function flushPendingDocsBeforeAssistantSend(options: FlushOptions)
       const isSaved = await store().saveFile(relPath);
       if (isElsewhere()) return leave();
       if (!isSaved) {
-        const reason = store().errorMessage;
+        const reason = useOverlayStore.getState().errorMessage;
         return refuse(`自动保存「${buffer.name || relPath}」失败，已中止发送${reason ? `：${reason}` : ''}`);
       }
     }

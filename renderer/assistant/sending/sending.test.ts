@@ -5,6 +5,7 @@ import type { WorkspaceSnapshot } from '#shared/records/workspace';
 import { HeldBridge } from '../../../tests/held-bridge';
 import { useAssistantDraftStore } from '../../state/assistant-draft-store';
 import { useAssistantStore } from '../../state/assistant-store';
+import { showError, useOverlayStore } from '../../state/overlay-store';
 import { type OpenFileBuffer, useWorkspaceStore } from '../../state/workspace-store';
 import { excerptAround } from './active-document';
 import { resolveCurrentTargetInfo } from './current-target';
@@ -110,7 +111,12 @@ test('when chapters may be written, everything of the book is saved first', asyn
 test.each<[string, Partial<ReturnType<typeof workspace>>, string]>([
   [
     'a save fails',
-    { saveFile: async () => false, errorMessage: '磁盘已满' },
+    {
+      saveFile: async () => {
+        showError('磁盘已满');
+        return false;
+      },
+    },
     '自动保存「1.md」失败，已中止发送：磁盘已满',
   ],
   ['the writer types on and on', { saveFile: async () => true }, '「1.md」仍在持续编辑未落盘，请先保存后再发送'],
@@ -127,7 +133,7 @@ test.each<[string, Partial<ReturnType<typeof workspace>>, string]>([
 ])('nothing is sent when %s', async (_, state, message) => {
   useWorkspaceStore.setState(state);
   expect(await submitDraft(options)).toBe(false);
-  expect(workspace().statusMessage).toBe(message);
+  expect(useOverlayStore.getState().statusMessage).toBe(message);
   expect(bridge.count('assistant:send')).toBe(0);
   expect(draft().draftPrompt).not.toBe('');
 });

@@ -1,6 +1,7 @@
 import type { AssistantSendPayload } from '#shared/records/assistant';
 import { useAssistantDraftStore } from '../../state/assistant-draft-store';
 import { useAssistantStore } from '../../state/assistant-store';
+import { useSettingsStore } from '../../state/settings-store';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 import { buildActiveDocumentPayload } from './active-document';
 import { flushPendingDocsBeforeAssistantSend } from './flush-documents';
@@ -24,7 +25,8 @@ export async function submitDraft({ includeActiveDoc, untilComposed }: SubmitOpt
   if (!text || runtime?.busy || isSubmitting) return false;
   isSubmitting = true;
   try {
-    const { activeRelPath, settings, ...workspace } = useWorkspaceStore.getState();
+    const { activeRelPath, ...workspace } = useWorkspaceStore.getState();
+    const { settings } = useSettingsStore.getState();
     const book = activeBook(workspace);
     const usedMentions = mentions.filter((path) => text.includes(`@${path}`));
     const isSaved = await flushPendingDocsBeforeAssistantSend({

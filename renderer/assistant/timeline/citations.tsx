@@ -1,6 +1,6 @@
 import { Books } from '#icon/Books';
 import type { KbCitation } from '#shared/records/assistant';
-import { useWorkspaceStore } from '../../state/workspace-store';
+import { useOverlayStore } from '../../state/overlay-store';
 
 interface CitationsProps {
   of?: readonly KbCitation[];
@@ -41,13 +41,15 @@ function tooltip({ mountName, relPath, source, ...citation }: KbCitation, withPa
 }
 
 function read({ docId, title, mountName, relPath, docKind, paragraphStart, paragraphEnd }: KbCitation): void {
-  useWorkspaceStore.getState().openKbReader({
-    docId,
-    title,
-    mountName,
-    relPath,
-    docKind,
-    startOrdinal: paragraphStart,
-    endOrdinal: paragraphEnd,
+  useOverlayStore.setState({
+    kbReaderTarget: {
+      docId,
+      title,
+      mountName,
+      relPath,
+      docKind,
+      startOrdinal: paragraphStart,
+      endOrdinal: paragraphEnd,
+    },
   });
 }

@@ -1,6 +1,6 @@
 import { BookOpenText } from '#icon/BookOpenText';
 import type { ReferenceHit } from '#shared/records/reference';
-import { useWorkspaceStore } from '../../state/workspace-store';
+import { useOverlayStore } from '../../state/overlay-store';
 
 const SHOWN = 8;
 
@@ -18,15 +18,14 @@ export const ReferenceHits = ({ hits = [] }: { hits?: readonly ReferenceHit[] })
         </span>
       </header>
       <p>{hit.snippet}</p>
-      <button type="button" className="tool" disabled={!hit.volumeId} onClick={() => read(hit)}>
+      <button
+        type="button"
+        className="tool"
+        disabled={!hit.volumeId}
+        onClick={() => useOverlayStore.setState({ evidenceReaderTarget: hit })}
+      >
         <BookOpenText className="icon" />
         精读前后文
       </button>
     </section>
   ));
-
-function read({ workId, volumeId, source, startOrdinal, endOrdinal, workTitle, chapterTitle }: ReferenceHit): void {
-  useWorkspaceStore
-    .getState()
-    .openEvidenceReader({ workId, volumeId, source, startOrdinal, endOrdinal, workTitle, chapterTitle });
-}

@@ -5,7 +5,7 @@ import { CardDetailEditorModal } from '../../cards/card-detail-editor';
 import { ExportCardToDocModal } from '../../cards/export-card-to-doc';
 import { once } from '../../controls/once';
 import { useCardStore } from '../../state/card-store';
-import { useWorkspaceStore } from '../../state/workspace-store';
+import { useOverlayStore } from '../../state/overlay-store';
 import { useShownPage, useStorylineCanvasState } from '../canvas-state';
 import { handleImportFromOutline } from '../canvas-transfer';
 import { createCardAt } from '../card-actions';
@@ -17,7 +17,7 @@ export function StorylineCanvasOverlays() {
   const page = useShownPage();
   const contextTarget = useStorylineCanvasState((state) => state.contextTarget);
   const isPopout = useStorylineCanvasState((state) => state.isPopout);
-  const message = useWorkspaceStore((state) => state.statusMessage);
+  const message = useOverlayStore((state) => state.statusMessage);
   return (
     <>
       {page && page.placements.length + page.frames.length === 0 && <EmptyPageHint />}

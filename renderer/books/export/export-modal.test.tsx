@@ -4,6 +4,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ExportPreview } from '#shared/records/export';
 import { HeldBridge } from '../../../tests/held-bridge';
+import { useOverlayStore } from '../../state/overlay-store';
 import { type OpenFileBuffer, useWorkspaceStore } from '../../state/workspace-store';
 import { ExportBookModal } from './export-modal';
 
@@ -41,9 +42,9 @@ beforeEach(async () => {
     snapshot: { workspaceRoot: '/书库', workspaceName: '书库', mode: 'vault', books: [book], tree: [] },
     activeBookId: '甲',
     openFiles: { '甲/正文/雪夜.md': { dirty: true } as OpenFileBuffer },
-    errorMessage: null,
     saveFile,
   });
+  useOverlayStore.setState({ errorMessage: null });
   root = createRoot(document.body.appendChild(document.createElement('div')));
   await act(async () => root.render(<ExportBookModal />));
 });

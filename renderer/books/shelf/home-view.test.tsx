@@ -5,6 +5,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BookshelfCatalog, BookshelfEntry } from '#shared/records/bookshelf';
 import type { AppSettings } from '#shared/records/settings';
 import { HeldBridge } from '../../../tests/held-bridge';
+import { flashStatus, useOverlayStore } from '../../state/overlay-store';
+import { useSettingsStore } from '../../state/settings-store';
 import { type OpenFileBuffer, useWorkspaceStore } from '../../state/workspace-store';
 import { BookshelfHomeView } from './home-view';
 import { importDroppedFolders, pickAndImportBook } from './shelf-actions';
@@ -26,7 +28,7 @@ const shelf = (...books: BookshelfEntry[]): BookshelfCatalog => ({
 
 let bridge: HeldBridge;
 let root: Root;
-const status = () => useWorkspaceStore.getState().statusMessage;
+const status = () => useOverlayStore.getState().statusMessage;
 const titles = () => [...document.querySelectorAll('.book-title')].map((title) => title.textContent);
 
 async function click(text: string) {
@@ -58,14 +60,14 @@ test('of several dropped folders one may fail', async () => {
 });
 
 test('a folder that brings no book onto the shelf is not called imported', async () => {
-  act(() => useWorkspaceStore.getState().flashStatus(''));
+  act(() => flashStatus(''));
   void pickAndImportBook();
   const catalog = shelf(entry('旧作'));
   await act(() => bridge.answer('bookshelf:importLocalBook', { canceled: false, nothingShown: true, catalog }));
-  expect([status(), useWorkspaceStore.getState().errorMessage]).toEqual(['', expect.stringContaining('「正文」')]);
+  expect([status(), useOverlayStore.getState().errorMessage]).toEqual(['', expect.stringContaining('「正文」')]);
   void pickAndImportBook();
   await act(() => bridge.answer('bookshelf:importLocalBook', { canceled: false, noChapters: true, catalog }));
-  expect(useWorkspaceStore.getState().errorMessage).toContain('.md');
+  expect(useOverlayStore.getState().errorMessage).toContain('.md');
 });
 
 test("a cover that is the writer's own file is not called restored", async () => {
@@ -79,18 +81,18 @@ test("a cover that is the writer's own file is not called restored", async () =>
 
 test('a book that leaves the shelf with unsaved text in it is not closed before the writer was asked', async () => {
   const book = entry('旧作', { source: 'standalone' });
-  act(() =>
+  act(() => {
+    useSettingsStore.setState({ settings: { autoSaveEnabled: false } as AppSettings });
     useWorkspaceStore.setState({
       bookshelfCatalog: shelf(book),
       snapshot: { workspaceRoot: book.bookRoot, workspaceName: '旧作', mode: 'single-book', books: [], tree: [] },
       openFiles: { '正文/1.md': { relPath: '正文/1.md', name: '1.md', dirty: true } as OpenFileBuffer },
-      settings: { autoSaveEnabled: false } as AppSettings,
-    }),
-  );
+    });
+  });
   await click('《旧作》更多操作');
   await click('从书架移除（不删文件）');
   await act(() => bridge.answer('bookshelf:removeFromShelf', shelf()));
-  expect(useWorkspaceStore.getState().unsavedModal?.files).toEqual([{ relPath: '正文/1.md', name: '1.md' }]);
+  expect(useOverlayStore.getState().unsavedModal?.files).toMatchObject([{ relPath: '正文/1.md' }]);
   expect(bridge.count('workspace:close')).toBe(0);
 });
 

@@ -10,6 +10,7 @@ import { DropZoneBox } from '../../controls/drop-zone';
 import { load } from '../../controls/load';
 import { Loading } from '../../controls/loading';
 import { PathToken } from '../../controls/path-token';
+import { flashStatus, useOverlayStore } from '../../state/overlay-store';
 import { isUpdateNoticeShown, useUpdaterStore } from '../../state/updater-store';
 import { samePathHere } from '../../state/workspace-path';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
@@ -75,7 +76,7 @@ export function BookshelfHomeView() {
         onClose={() => setDeleting(null)}
         onDeleted={(result) => {
           applyCatalog(result.catalog);
-          useWorkspaceStore.getState().flashStatus(`已将《${deleting?.title}》移入系统回收站`);
+          flashStatus(`已将《${deleting?.title}》移入系统回收站`);
         }}
       />
       <BookKbMountPopover
@@ -231,7 +232,7 @@ function EmptyShelf({ onCreate }: { onCreate: () => void }) {
           <button type="button" className="button" onClick={pickAndImportBook}>
             导入本地作品
           </button>
-          <button type="button" className="button" onClick={() => createDemoVault({ confirmUnsaved: true })}>
+          <button type="button" className="button" onClick={createDemoVault}>
             创建示例书库
           </button>
         </div>
@@ -245,7 +246,7 @@ function EmptyShelf({ onCreate }: { onCreate: () => void }) {
  * open after a failure.
  */
 function StatusToast() {
-  const message = useWorkspaceStore((state) => state.statusMessage);
+  const message = useOverlayStore((state) => state.statusMessage);
   const toast = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (message) toast.current?.showPopover();

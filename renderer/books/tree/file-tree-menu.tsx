@@ -9,6 +9,7 @@ import { Trash } from '#icon/Trash';
 import type { WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
 import { atPointer } from '../../controls/menus/places';
 import { type MenuEntry, PopupMenu } from '../../controls/menus/popup-menu';
+import { useOverlayStore } from '../../state/overlay-store';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 import { askForBook } from '../ask-for-book';
 import { createCardFromFileNode, normalizeChapters } from './tree-actions';
@@ -64,11 +65,13 @@ function entriesFor(
   const book = getTargetBookForNode(node, snapshot, activeBookId);
   const folder = folderOf(node) ?? (mode === 'vault' ? (activeBook({ snapshot, activeBookId })?.id ?? '') : '');
   const createDocument = () =>
-    useWorkspaceStore.getState().openCreateDocModal({
-      category: inferCategoryFromFolder(folder, mode),
-      targetDirRelPath: folder === book?.id ? undefined : folder || undefined,
-      targetBookId: book?.id,
-      onCreated,
+    useOverlayStore.setState({
+      createDocModal: {
+        category: inferCategoryFromFolder(folder, mode),
+        targetDirRelPath: folder === book?.id ? undefined : folder || undefined,
+        targetBookId: book?.id,
+        onCreated,
+      },
     });
 
   const entries: (MenuEntry | 'line')[] = [];
@@ -82,7 +85,7 @@ function entriesFor(
     entries.push('line', { label: '生成卡片', icon: <CardsThree className="icon" />, run });
   }
   if (node && isEntityDocNode(node, mode)) {
-    const run = () => void useWorkspaceStore.getState().openEntityDocModal(node.relPath);
+    const run = () => void useWorkspaceStore.getState().showBeside('dialog', node.relPath);
     entries.push({ label: '弹窗查看 / 收到侧栏', icon: <SidebarSimple className="icon" mirrored />, run });
   }
   if (node && book && isManuscriptFolderNode(node, mode)) {

@@ -1,11 +1,11 @@
 import { Check } from '#icon/Check';
+import { useSettingsStore } from '../../state/settings-store';
 import { THEME_CATALOG } from '../../state/themes';
-import { useWorkspaceStore } from '../../state/workspace-store';
 import { Choice, ChoiceGroup } from './choices';
 
 /** Chooses the theme of all windows. */
 export function ThemeChoices({ label, className = '' }: { label: string; className?: string }) {
-  const theme = useWorkspaceStore((state) => state.theme);
+  const theme = useSettingsStore((state) => state.theme);
   return (
     <ChoiceGroup label={label} className={`themes ${className}`}>
       {THEME_CATALOG.map(({ id, label: name }) => (
@@ -13,7 +13,7 @@ export function ThemeChoices({ label, className = '' }: { label: string; classNa
           key={id}
           isChosen={id === theme}
           themePreview={id}
-          onChoose={() => useWorkspaceStore.getState().setTheme(id)}
+          onChoose={() => useSettingsStore.getState().setTheme(id)}
         >
           <i className="swatch" />
           {name}

@@ -7,6 +7,7 @@ import type { ForeshadowItem } from '#shared/records/foreshadow';
 import { FakeBackEnd } from '../../../tests/workspace-back-end';
 import { setDockApi } from '../../state/dock-tabs';
 import { useForeshadowStore } from '../../state/foreshadow-store';
+import { useOverlayStore } from '../../state/overlay-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { NovelEditorPane } from '../editor-pane';
 
@@ -59,7 +60,7 @@ test('a note that the ledger refused stays typed, and the writer hears why', asy
   await openMenu();
   await click('标记伏笔');
   await click('保存');
-  expect(useWorkspaceStore.getState().statusMessage).toBe('磁盘已满');
+  expect(useOverlayStore.getState().statusMessage).toBe('磁盘已满');
   expect(within('.qv-foreshadow-popover')).not.toBeNull();
 
   backEnd.back['foreshadow:upsert'] = ({ input }) => {

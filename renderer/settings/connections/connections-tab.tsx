@@ -9,8 +9,8 @@ import { targetOf } from '../../channels/channel-choice';
 import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
 import { once } from '../../controls/once';
+import { askWriter } from '../../state/overlay-store';
 import { useSettingsStore } from '../../state/settings-store';
-import { useWorkspaceStore } from '../../state/workspace-store';
 import { Unread } from '../unread';
 import { PROTOCOL_OPTIONS } from './connection-draft';
 import { ApiConnectionForm } from './connection-form';
@@ -22,7 +22,7 @@ export function ApiConnectionsTab() {
   const connections = useSettingsStore((state) => state.apiConnections);
   const isRead = useSettingsStore((state) => state.loadErrors.apiConnections === null);
   const areKeysLost = useSettingsStore((state) => state.areKeysLost);
-  const usesTools = useWorkspaceStore(({ settings }) =>
+  const usesTools = useSettingsStore(({ settings }) =>
     [settings?.assistantTarget, settings?.expansionTarget].some((target) => target?.kind === 'external-cli'),
   );
   const [formOf, setFormOf] = useState<string | null>(null);
@@ -79,7 +79,7 @@ export function ApiConnectionsTab() {
 /** Offers to begin anew where the stored keys cannot be decrypted any more. */
 function LostKeys() {
   const ask = () =>
-    useWorkspaceStore.getState().setPromptDialog({
+    askWriter({
       kind: 'confirm',
       title: '重新填写密钥',
       message:
@@ -161,7 +161,7 @@ function KeySign({ hasApiKey, maskedApiKey, apiKeyOptional }: ListedApiConnectio
 
 /** Whether the slot uses this connection. Earlier versions stored it as the provider. */
 const useServes = (slot: ChannelSlot, id: string): boolean =>
-  useWorkspaceStore(({ settings }) => {
+  useSettingsStore(({ settings }) => {
     const target = settings?.[`${slot}Target`];
     return target?.kind === 'builtin-engine' && (target.connectionId ?? target.providerId) === id;
   });

@@ -21,13 +21,12 @@ import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
 import { once } from '../../controls/once';
 import { useSettingsStore } from '../../state/settings-store';
-import { useWorkspaceStore } from '../../state/workspace-store';
 import { Unread } from '../unread';
 import { CustomCliEditor } from './custom-cli-editor';
 
 /** What serves the assistant and the expansions, and the agent tools that are installed here. */
 export function HarnessSettingsTab() {
-  const webSearch = useWorkspaceStore(({ settings }) => settings?.webSearchEnabled !== false);
+  const webSearch = useSettingsStore(({ settings }) => settings?.webSearchEnabled !== false);
   return (
     <div className="settings-page">
       <DefaultModels />
@@ -45,7 +44,7 @@ export function HarnessSettingsTab() {
 }
 
 function DefaultModels() {
-  const target = useWorkspaceStore(({ settings }) => settings?.assistantTarget);
+  const target = useSettingsStore(({ settings }) => settings?.assistantTarget);
   const cliId = target?.kind === 'external-cli' ? target.cliInstanceId : undefined;
   const protocol = useSettingsStore(({ clis }) => clis.find(({ id }) => id === cliId)?.protocol);
   const { tier, badgeLabel, detail } = getChannelSafetyBadge(target, protocol);
@@ -136,8 +135,8 @@ function Tool({ cli, onEdit }: { cli: CliInstance; onEdit(config: CustomCliConfi
     const target = settings?.[`${slot}Target`];
     return target?.kind === 'external-cli' && target.cliInstanceId === id;
   };
-  const servesAssistant = useWorkspaceStore(({ settings }) => isUsedBy('assistant')(settings));
-  const servesExpansion = useWorkspaceStore(({ settings }) => isUsedBy('expansion')(settings));
+  const servesAssistant = useSettingsStore(({ settings }) => isUsedBy('assistant')(settings));
+  const servesExpansion = useSettingsStore(({ settings }) => isUsedBy('expansion')(settings));
   const { probeCli, deleteCustomCli } = useSettingsStore.getState();
   const sign = SIGNS[probe.status] ?? SIGNS.error;
   const count = probe.status === 'ready' && probe.models.length > 0 ? ` · ${probe.models.length} 个模型` : '';
@@ -193,8 +192,7 @@ function Tool({ cli, onEdit }: { cli: CliInstance; onEdit(config: CustomCliConfi
 
 /** Takes the model that the writer last chose for this tool. */
 function assign(slot: ChannelSlot, cliInstanceId: string): void {
-  const remembered =
-    useWorkspaceStore.getState().settings?.[`${slot}ModelByChannel`]?.[`external-cli:${cliInstanceId}`];
+  const remembered = useSettingsStore.getState().settings?.[`${slot}ModelByChannel`]?.[`external-cli:${cliInstanceId}`];
   const modelId = remembered ?? CLI_DEFAULT_MODEL_ID;
   void useSettingsStore.getState().setChannelTarget(slot, { kind: 'external-cli', cliInstanceId, modelId });
 }

@@ -3,7 +3,7 @@
  * `await`, the function they return tells whether the answer still belongs to what the window shows.
  */
 import { dropWaitingTabs } from '../dock-tabs';
-import type { GetState } from './slice';
+import type { GetState } from './types';
 
 let workspaceEpoch = 0;
 const generations = new Map<string, number>();

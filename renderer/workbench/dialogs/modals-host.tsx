@@ -1,6 +1,7 @@
 import { useShallow } from 'zustand/react/shallow';
 import { FaultBarrier } from '../../controls/fault-barrier';
 import { load } from '../../controls/load';
+import { useOverlayStore } from '../../state/overlay-store';
 import { useSettingsStore } from '../../state/settings-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { CommandPalette } from '../palette/command-palette';
@@ -23,16 +24,16 @@ const EntityDocModal = load(async () => (await import('./entity-doc-modal')).Ent
  */
 export function WorkbenchModalsHost() {
   const settings = useSettingsStore((state) => state.modalOpen);
-  const shows = useWorkspaceStore(
+  const drafts = useWorkspaceStore((state) => state.recoverableDrafts.length > 0);
+  const document = useWorkspaceStore((state) => state.beside.dialog !== null);
+  const shows = useOverlayStore(
     useShallow((state) => ({
       palette: state.commandPaletteOpen,
       createDoc: state.createDocModal !== null,
       unsaved: state.unsavedModal !== null,
-      drafts: state.recoverableDrafts.length > 0,
       evidence: state.evidenceReaderTarget !== null,
       kb: state.kbReaderTarget !== null,
       exporting: state.exportModalOpen,
-      entity: state.entityModalRelPath !== null,
     })),
   );
   return (
@@ -45,12 +46,12 @@ export function WorkbenchModalsHost() {
       )}
       {shows.createDoc && <CreateDocumentModal />}
       {shows.unsaved && <UnsavedChangesModal />}
-      {shows.drafts && <DraftRecoveryModal />}
+      {drafts && <DraftRecoveryModal />}
       {settings && <SettingsModal />}
       {shows.evidence && <EvidenceReaderModal />}
       {shows.kb && <KbReaderModal />}
       {shows.exporting && <ExportBookModal />}
-      {shows.entity && <EntityDocModal />}
+      {document && <EntityDocModal />}
     </>
   );
 }

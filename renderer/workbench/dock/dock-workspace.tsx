@@ -8,6 +8,7 @@ import { documentTitle, isCanvas } from '#shared/document-file';
 import { load } from '../../controls/load';
 import { Loading } from '../../controls/loading';
 import { ENTITY_GRAPH_PANEL_ID, panelPath, setDockApi } from '../../state/dock-tabs';
+import { usePanelStore } from '../../state/panel-store';
 import { getWorkspaceEpoch, useWorkspaceStore } from '../../state/workspace-store';
 import { NovelEditorPane } from '../slots';
 import { DockTabKeys, WorkspaceTabHeader } from './dock-tab';
@@ -105,7 +106,7 @@ function LegacyCanvasRedirectPane({ relPath }: { relPath: string }) {
           <button
             type="button"
             className="button is-primary"
-            onClick={() => useWorkspaceStore.getState().setBottomDrawerOpen(true)}
+            onClick={() => usePanelStore.setState({ bottomDrawerOpen: true })}
           >
             打开底部白板
           </button>

@@ -8,6 +8,7 @@ import type { WorkspaceSnapshot } from '#shared/records/workspace';
 import { useModalDialog } from '../../controls/dialogs/modal-dialog';
 import { useFinishedText } from '../../controls/fields/search-field';
 import { useEditorPrefsStore } from '../../state/editor-prefs';
+import { useOverlayStore } from '../../state/overlay-store';
 import { flattenWorkspaceFiles, useWorkspaceStore } from '../../state/workspace-store';
 import { buildPaletteActions } from './palette-actions';
 import { type PaletteItem, searchPalette } from './palette-search';
@@ -36,7 +37,7 @@ export function CommandPalette() {
     list.current?.children[at]?.scrollIntoView({ block: 'nearest' });
   }, [at]);
 
-  const close = () => useWorkspaceStore.getState().setCommandPaletteOpen(false);
+  const close = () => useOverlayStore.setState({ commandPaletteOpen: false });
   const run = (item: PaletteItem) => {
     close();
     void item.run();

@@ -22,10 +22,10 @@ export function SplitComparePane() {
   const snapshot = useWorkspaceStore((state) => state.snapshot);
   const book = useWorkspaceStore(activeBook);
   const activeRelPath = useWorkspaceStore((state) => state.activeRelPath);
-  const compareRelPath = useWorkspaceStore((state) => state.compareRelPath);
+  const compareRelPath = useWorkspaceStore((state) => state.beside.comparison);
   const [searchOpen, setSearchOpen] = useState(false);
   const [filterQuery, setFilterQuery] = useState('');
-  const { setCompareRelPath } = useWorkspaceStore.getState();
+  const { showBeside } = useWorkspaceStore.getState();
 
   const candidates = useMemo(
     () => getBookMarkdownNodes(snapshot, book).filter(({ relPath }) => relPath !== activeRelPath),
@@ -60,7 +60,7 @@ export function SplitComparePane() {
               title="在中央主编辑区打开此文档"
               onClick={() => void openWorkspaceTab(shown)}
             />
-            <IconButton icon={X} title="关闭当前对照文档" onClick={() => void setCompareRelPath(null)} />
+            <IconButton icon={X} title="关闭当前对照文档" onClick={() => void showBeside('comparison', null)} />
           </>
         )}
       </header>
@@ -71,7 +71,7 @@ export function SplitComparePane() {
         placeholder="选择对照章节、大纲或设定…"
         ariaLabel="选择右侧对照文档"
         disabled={candidates.length === 0}
-        onChange={(relPath) => void setCompareRelPath(relPath)}
+        onChange={(relPath) => void showBeside('comparison', relPath)}
       />
       {searchOpen && (
         <DocumentSearch
@@ -81,7 +81,7 @@ export function SplitComparePane() {
           onType={setFilterQuery}
           onPick={(relPath) => {
             setSearchOpen(false);
-            void setCompareRelPath(relPath);
+            void showBeside('comparison', relPath);
           }}
         />
       )}

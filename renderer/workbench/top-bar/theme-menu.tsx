@@ -3,13 +3,13 @@ import { Palette } from '#icon/Palette';
 import { IconButton } from '../../controls/icon-button';
 import { beside } from '../../controls/menus/places';
 import { PopupMenu } from '../../controls/menus/popup-menu';
+import { useSettingsStore } from '../../state/settings-store';
 import { getThemeCardSpec, THEME_CATALOG } from '../../state/themes';
-import { useWorkspaceStore } from '../../state/workspace-store';
 
 /** The button of the header that changes the theme of all windows. */
 export function ThemeMenu() {
-  const theme = useWorkspaceStore((state) => state.theme);
-  const { setTheme } = useWorkspaceStore.getState();
+  const theme = useSettingsStore((state) => state.theme);
+  const { setTheme } = useSettingsStore.getState();
   const [opener, setOpener] = useState<HTMLElement | null>(null);
   const { label } = getThemeCardSpec(theme);
   return (

@@ -1,0 +1,49 @@
+import { newestOnly } from '../bridge';
+import { openWorkspaceTab } from '../dock-tabs';
+import { isTextCovered, usePanelStore } from '../panel-store';
+import { sameWorkspace } from './belonging';
+import type { GetState, SetState } from './types';
+
+/** The documents that are shown besides the tabs: over them, in the right dock, and there to compare with. */
+export type Beside = Record<'dialog' | 'dock' | 'comparison', string | null>;
+
+export const NOTHING_BESIDE: Beside = { dialog: null, dock: null, comparison: null };
+
+/** The same places with other documents, as `change` says. */
+export const changeBeside = (
+  { dialog, dock, comparison }: Beside,
+  change: (relPath: string | null) => string | null,
+): Beside => ({ dialog: change(dialog), dock: change(dock), comparison: change(comparison) });
+
+export interface ViewActions {
+  /** Shows a document besides the tabs, or closes what is shown in that place. */
+  showBeside(place: keyof Beside, relPath: string | null): Promise<void>;
+  jumpToDocumentLocation(relPath: string, target: { snippet?: string; line?: number }): Promise<void>;
+  /** Returns the keyboard to the visible document, with the caret where it was. */
+  focusActiveDocument(): void;
+}
+
+export function createViewActions(set: SetState, get: GetState): ViewActions {
+  const newest = newestOnly();
+
+  return {
+    async showBeside(place, relPath) {
+      const isNewest = newest(place);
+      const isHere = sameWorkspace(get);
+      // Loaded first, so that no place is empty for a moment.
+      if (relPath && !get().openFiles[relPath]) await get().openFile(relPath, false, { activate: false });
+      if (isNewest() && isHere()) set(({ beside }) => ({ beside: { ...beside, [place]: relPath } }));
+    },
+
+    async jumpToDocumentLocation(relPath, target) {
+      await openWorkspaceTab(relPath);
+      set({ viewMode: 'workbench', pendingEditorJump: { relPath, ...target } });
+    },
+
+    focusActiveDocument() {
+      const { activeRelPath, pendingEditorJump, viewMode } = get();
+      const isInView = viewMode === 'workbench' && !isTextCovered(usePanelStore.getState());
+      if (activeRelPath && !pendingEditorJump && isInView) set({ pendingEditorJump: { relPath: activeRelPath } });
+    },
+  };
+}
