@@ -26,16 +26,13 @@ export function KbReaderModal() {
 
 function Reader({ target, bookKey }: { target: KbReaderTarget; bookKey: string | null }) {
   const close = () => useOverlayStore.setState({ kbReaderTarget: null });
-  const { docId, startOrdinal: start = 0 } = target;
+  const { docId, paragraphStart: start, paragraphEnd: end } = target;
   const { copiedId, copy } = useCopied();
   const [note, setNote] = useState<KbDocContent | null>(null);
 
   const read = (startIdx: number, endIdx: number, beforeCount = 0, afterCount = 0) =>
     api.kb.readRange({ docId, bookKey, startIdx, endIdx, beforeCount, afterCount });
-  const readAroundTarget = () => {
-    const from = Math.max(1, start);
-    return read(from, Math.max(from, target.endOrdinal ?? from + 14), 6, 12);
-  };
+  const readAroundTarget = () => read(start, end, 6, 12);
   async function open(): Promise<IpcResult<KbDocRange | null>> {
     if (target.docKind === 'long_work') return readAroundTarget();
     const whole = await api.kb.readDoc(docId, bookKey);
@@ -52,12 +49,8 @@ function Reader({ target, bookKey }: { target: KbReaderTarget; bookKey: string |
   const { passage, selectedOrdinals } = reading;
   const shown = note ?? passage ?? target;
   const { title, mountName, relPath, docKind } = shown;
-  const excerpt = note ? excerptOfNote(note) : passage && excerptOfParagraphs(quoted(passage));
-  function quoted({ paragraphs, startOrdinal, endOrdinal }: KbDocRange) {
-    const from = start || startOrdinal;
-    const to = target.endOrdinal ?? Math.min(endOrdinal, from + 8);
-    return quotedParagraphs(paragraphs, selectedOrdinals, { start: from, end: to, otherwise: 8 });
-  }
+  const quoted = quotedParagraphs(passage?.paragraphs ?? [], selectedOrdinals, { start, end, otherwise: 8 });
+  const excerpt = note ? excerptOfNote(note) : excerptOfParagraphs(quoted);
 
   const source = `知识库/${mountName}/${relPath}`;
   async function copyExcerpt(): Promise<void> {
@@ -103,11 +96,7 @@ function Reader({ target, bookKey }: { target: KbReaderTarget; bookKey: string |
         </>
       }
     >
-      <PassageView
-        reading={reading}
-        found={{ start, end: start && (target.endOrdinal ?? start) }}
-        waiting="正在读取本地知识库文档…"
-      >
+      <PassageView reading={reading} found={{ start, end }} waiting="正在读取本地知识库文档…">
         {note && <Note {...note} />}
       </PassageView>
     </ModalShell>

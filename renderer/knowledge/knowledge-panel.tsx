@@ -210,18 +210,13 @@ export function SidebarKnowledgePanel() {
             pickerButton.current?.focus();
             setPickerBook({ key: bookKey });
           }}
-          onOpenReader={openReader}
+          onOpenReader={(kbReaderTarget) => useOverlayStore.setState({ kbReaderTarget })}
           onCopyItem={(item) => void handleCopyItem(item)}
           onQuoteItem={(item) => void handleQuoteItem(item)}
         />
       </DropZoneBox>
     </>
   );
-}
-
-function openReader({ docId, title, mountName, relPath, docKind, ...item }: KbListItem): void {
-  const { paragraphStart: startOrdinal, paragraphEnd: endOrdinal } = item;
-  useOverlayStore.setState({ kbReaderTarget: { docId, title, mountName, relPath, docKind, startOrdinal, endOrdinal } });
 }
 
 /** The folders with documents, each once: a filter applies to all mounts that have a folder of that path. */

@@ -28,7 +28,7 @@ const DOC: KbDocSummary = {
   folderPath: '',
   updatedAt: '',
 };
-const TARGET: KbReaderTarget = { ...DOC, startOrdinal: 60, endOrdinal: 61 };
+const TARGET: KbReaderTarget = { ...DOC, paragraphStart: 60, paragraphEnd: 61 };
 const note = (content: string): KbDocContent => ({ ...DOC, docKind: 'note', content, truncated: false });
 
 /** Answers like the back end, which never sends more than `most` paragraphs at once. */
@@ -134,7 +134,7 @@ test('a document is shown as what it is by now', async () => {
     [{ 'kb:readDoc': () => overview, 'kb:readRange': refuse }, '开篇只读精读'],
     [{ 'kb:readDoc': refuse }, '读不到只读知识库'],
   ] satisfies [Back, string][]) {
-    const target = { ...TARGET, docKind: 'note', startOrdinal: undefined, endOrdinal: undefined };
+    const target = { ...TARGET, docKind: 'note' as const, paragraphStart: 1, paragraphEnd: 15 };
     await show(KbReaderModal, back);
     await act(async () => useOverlayStore.setState({ kbReaderTarget: target }));
     await act(allSettled);

@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import type { KbCitation } from '#shared/records/assistant';
 import type { ReferenceHit } from '#shared/records/reference';
 import type { CloseCheckRequest } from '#shared/records/window';
 
@@ -28,15 +29,11 @@ export interface CreateDocRequest {
   onCreated?: (relPath: string) => void;
 }
 
-export interface KbReaderTarget {
-  docId: string;
-  title: string;
-  mountName: string;
-  relPath: string;
-  docKind: string;
-  startOrdinal?: number;
-  endOrdinal?: number;
-}
+/** A document of the reference shelf, and the paragraphs that are looked for. */
+export type KbReaderTarget = Pick<
+  KbCitation,
+  'docId' | 'title' | 'mountName' | 'relPath' | 'docKind' | 'paragraphStart' | 'paragraphEnd'
+>;
 
 export interface UnsavedModal {
   title: string;

@@ -23,7 +23,7 @@ export function Citations({ of: citations = [], label, name, withParagraphs = fa
           type="button"
           className="citation"
           title={tooltip(citation, withParagraphs)}
-          onClick={() => read(citation)}
+          onClick={() => useOverlayStore.setState({ kbReaderTarget: citation })}
         >
           <Books className="icon" />
           <span className="cut">{citation.title}</span>
@@ -38,18 +38,4 @@ function tooltip({ mountName, relPath, source, ...citation }: KbCitation, withPa
   const evidence = source === 'tool_read' ? '已精读证据' : '预检索线索';
   const more = withParagraphs ? `#${citation.paragraphStart}-${citation.paragraphEnd} · 点击打开只读精读` : '点击精读';
   return `${mountName}/${relPath}（${evidence} · ${more}）`;
-}
-
-function read({ docId, title, mountName, relPath, docKind, paragraphStart, paragraphEnd }: KbCitation): void {
-  useOverlayStore.setState({
-    kbReaderTarget: {
-      docId,
-      title,
-      mountName,
-      relPath,
-      docKind,
-      startOrdinal: paragraphStart,
-      endOrdinal: paragraphEnd,
-    },
-  });
 }
