@@ -1,6 +1,7 @@
 import { type CSSProperties, type FormEvent, type RefObject, useEffect } from 'react';
 import { create } from 'zustand';
 import { MAX_CARD_CONTENT_CHARS, MAX_CARD_TITLE_CHARS } from '#shared/records/cards';
+import { BusyButton } from '../controls/busy-button';
 import { useOneChoice } from '../controls/dialogs/one-choice';
 import { ColorDots } from '../controls/fields/color-dots';
 import { draftOf, useCardDraft } from '../state/card-draft';
@@ -92,10 +93,9 @@ export function CardBoxComposer({ opener }: { opener: RefObject<HTMLElement | nu
         <button type="button" className="button is-quiet" disabled={saving} onClick={() => setComposing(false)}>
           取消
         </button>
-        <button type="submit" className="button is-primary" disabled={saving || isBlank} aria-busy={saving}>
-          {saving && <i className="spinner" />}
+        <BusyButton type="submit" className="button is-primary" disabled={isBlank} busy={saving}>
           {saving ? '保存中…' : '保存卡片'}
-        </button>
+        </BusyButton>
       </footer>
     </form>
   );

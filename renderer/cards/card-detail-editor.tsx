@@ -7,6 +7,7 @@ import { FileText } from '#icon/FileText';
 import { PushPin } from '#icon/PushPin';
 import { Warning } from '#icon/Warning';
 import { type BookCard, MAX_CARD_CONTENT_CHARS, MAX_CARD_TITLE_CHARS } from '#shared/records/cards';
+import { BusyButton } from '../controls/busy-button';
 import { ModalShell } from '../controls/dialogs/modal-shell';
 import { useOneChoice } from '../controls/dialogs/one-choice';
 import { UnsavedChangesDialog } from '../controls/dialogs/unsaved-changes-dialog';
@@ -104,16 +105,14 @@ export function CardDetailEditorModal({ card, isPopout = false, ...props }: Card
             <button type="button" className="button" disabled={saving} onClick={discard}>
               取消
             </button>
-            <button
-              type="button"
+            <BusyButton
               className="button is-primary"
               disabled={saving}
-              aria-busy={busy === 'save'}
+              busy={busy === 'save'}
               onClick={() => choose('save', saveAndClose)}
             >
-              {busy === 'save' && <i className="spinner" />}
               {busy === 'save' ? '保存中…' : '保存'}
-            </button>
+            </BusyButton>
           </>
         }
       >

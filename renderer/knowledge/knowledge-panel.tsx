@@ -5,6 +5,7 @@ import { GearSix } from '#icon/GearSix';
 import { Stack } from '#icon/Stack';
 import type { KbTree } from '#shared/records/knowledge';
 import { BookKbMountPopover } from '../books/shelf/book-kb-mounts';
+import { BusyButton } from '../controls/busy-button';
 import { useCopied } from '../controls/clipboard';
 import { DropZoneBox } from '../controls/drop-zone';
 import { FlatSelect } from '../controls/fields/flat-select';
@@ -106,17 +107,14 @@ export function SidebarKnowledgePanel() {
         <span className="cut">
           参考书架 · 已启用 {activeMounts.length} 个目录 · {tree?.totalDocs ?? 0} 份
         </span>
-        <button
-          type="button"
+        <BusyButton
           className="tool"
           title="立即同步参考书架"
           aria-label="立即同步参考书架"
-          aria-busy={syncing}
-          disabled={syncing}
+          busy={syncing}
+          icon={ArrowsClockwise}
           onClick={() => void handleSyncAll()}
-        >
-          {syncing ? <i className="spinner" /> : <ArrowsClockwise className="icon" />}
-        </button>
+        />
         <IconButton
           icon={GearSix}
           title="知识库与参考书架管理"

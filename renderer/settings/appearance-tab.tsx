@@ -1,6 +1,7 @@
 import './rows.css';
 import { useEffect, useState } from 'react';
 import { Books } from '#icon/Books';
+import { BusyButton } from '../controls/busy-button';
 import { SwitchToggle } from '../controls/fields/switches';
 import { ThemeChoices } from '../controls/fields/theme-choices';
 import { GroupHead } from '../controls/group-head';
@@ -102,16 +103,13 @@ function PrimaryVault() {
             <Unbound path={catalog?.defaultVaultPath} name={catalog?.defaultVaultName} />
           </span>
         )}
-        <button
-          type="button"
+        <BusyButton
           className="button is-small is-aside"
-          disabled={isPicking}
-          aria-busy={isPicking}
+          busy={isPicking}
           onClick={() => void handleChangePrimaryVault()}
         >
-          {isPicking && <i className="spinner" />}
           {path ? '更换主书库目录' : '选择主书库目录'}
-        </button>
+        </BusyButton>
       </div>
     </section>
   );

@@ -3,6 +3,7 @@ import { type KeyboardEvent, useEffect, useState } from 'react';
 import { APP_NAME, APP_VERSION_FALLBACK } from '#shared/app';
 import type { AppSettingsPatch, UpdateChannelMode } from '#shared/records/settings';
 import type { UpdaterState } from '#shared/records/updater';
+import { BusyButton } from '../controls/busy-button';
 import { FlatSelect } from '../controls/fields/flat-select';
 import { GroupHead } from '../controls/group-head';
 import { LindormelLogo } from '../controls/logo';
@@ -193,16 +194,9 @@ function UpdateSources({ channelMode }: { channelMode: UpdateChannelMode }) {
                   onChange={(event) => setMirror(event.target.value)}
                   onKeyDown={saveOnEnter}
                 />
-                <button
-                  type="button"
-                  className="button is-primary"
-                  disabled={isSaving}
-                  aria-busy={isSaving}
-                  onClick={handleSaveCustomUrls}
-                >
-                  {isSaving && <i className="spinner" />}
+                <BusyButton className="button is-primary" busy={isSaving} onClick={handleSaveCustomUrls}>
                   保存源配置
-                </button>
+                </BusyButton>
               </span>
             </label>
           </>

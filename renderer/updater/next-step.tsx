@@ -1,4 +1,5 @@
 import type { UpdaterState } from '#shared/records/updater';
+import { BusyButton } from '../controls/busy-button';
 import { useUpdaterStore } from '../state/updater-store';
 
 interface NextStepProps {
@@ -21,15 +22,8 @@ export function NextStep({ state, download, install }: NextStepProps) {
           ? { label: download, run: downloadUpdate }
           : { label: '高速下载新版', run: openDownloadUrl };
   return (
-    <button
-      type="button"
-      className="button is-small is-primary"
-      disabled={isSaving}
-      aria-busy={isSaving}
-      onClick={() => void run()}
-    >
-      {isSaving && <i className="spinner" />}
+    <BusyButton className="button is-small is-primary" busy={isSaving} onClick={() => void run()}>
       {isSaving ? '正在保存草稿…' : label}
-    </button>
+    </BusyButton>
   );
 }

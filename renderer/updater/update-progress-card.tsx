@@ -5,6 +5,7 @@ import { CloudArrowDown } from '#icon/CloudArrowDown';
 import { ShieldWarning } from '#icon/ShieldWarning';
 import type { UpdaterState } from '#shared/records/updater';
 import { AssistantMarkdown } from '../assistant/markdown';
+import { BusyButton } from '../controls/busy-button';
 import { SwitchToggle } from '../controls/fields/switches';
 import { GroupHead } from '../controls/group-head';
 import { ErrorNote, SuccessNote } from '../controls/notes';
@@ -36,16 +37,15 @@ export function UpdateProgressCard() {
           </>
         }
       >
-        <button
-          type="button"
+        <BusyButton
           className="button is-small"
-          disabled={isChecking || status === 'downloading' || isSaving}
-          aria-busy={isChecking}
+          disabled={status === 'downloading' || isSaving}
+          busy={isChecking}
+          icon={ArrowsClockwise}
           onClick={() => void checkForUpdates()}
         >
-          {isChecking ? <i className="spinner" /> : <ArrowsClockwise className="icon" />}
           {isChecking ? '正在检查…' : '检查更新'}
-        </button>
+        </BusyButton>
         <button type="button" className="button is-small" onClick={() => void openReleasePage()}>
           <ArrowSquareOut className="icon" />
           GitHub Releases

@@ -2,6 +2,7 @@ import './manuscript-permission.css';
 import { useState } from 'react';
 import { PencilSimpleLine } from '#icon/PencilSimpleLine';
 import { Warning } from '#icon/Warning';
+import { BusyButton } from '../../controls/busy-button';
 import { ModalShell } from '../../controls/dialogs/modal-shell';
 import { useOneChoice } from '../../controls/dialogs/one-choice';
 import { MinimalCheck } from '../../controls/fields/switches';
@@ -31,16 +32,14 @@ export function ManuscriptPermissionModal({ bookTitle, onClose, onConfirm }: Man
           <button type="button" className="button" data-autofocus disabled={busy !== null} onClick={onClose}>
             取消
           </button>
-          <button
-            type="button"
+          <BusyButton
             className="button is-warning"
-            disabled={busy !== null}
-            aria-busy={busy !== null}
+            busy={busy !== null}
+            icon={PencilSimpleLine}
             onClick={() => choose('confirm', () => onConfirm(isForBook ? 'book' : 'session'))}
           >
-            {busy ? <i className="spinner" /> : <PencilSimpleLine className="icon" />}
             {busy ? '正在开启…' : '确认开启编辑正文'}
-          </button>
+          </BusyButton>
         </>
       }
     >

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { BusyButton } from '../busy-button';
 
 interface FormActionsProps {
   /** The form's id. */
@@ -27,17 +28,16 @@ export function FormActions({ form, busy, disabled, danger, autofocus, onCancel,
       >
         取消
       </button>
-      <button
+      <BusyButton
         type="submit"
         form={form}
         className={`button ${danger ? 'is-danger' : 'is-primary'}`}
-        disabled={busy || disabled}
-        aria-busy={busy}
+        disabled={disabled}
+        busy={busy}
         data-autofocus={autofocus === 'submit' || undefined}
       >
-        {busy && <i className="spinner" />}
         {children}
-      </button>
+      </BusyButton>
     </>
   );
 }

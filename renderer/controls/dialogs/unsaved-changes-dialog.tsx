@@ -1,6 +1,7 @@
 import { FloppyDisk } from '#icon/FloppyDisk';
 import { Warning } from '#icon/Warning';
 import type { UnsavedModal } from '../../state/overlay-store';
+import { BusyButton } from '../busy-button';
 import { ErrorNote } from '../notes';
 import { DocumentList } from './document-list';
 import { ModalShell } from './modal-shell';
@@ -32,30 +33,27 @@ export function UnsavedChangesDialog({ files, error, ...props }: UnsavedChangesD
       title={props.title}
       footer={
         <>
-          <button
-            type="button"
+          <BusyButton
             className="button is-quiet is-danger is-aside"
             disabled={busy !== null}
-            aria-busy={busy === 'discard'}
+            busy={busy === 'discard'}
             onClick={() => choose('discard', props.onDiscardAll)}
           >
-            {busy === 'discard' && <i className="spinner" />}
             {busy === 'discard' ? '处理中…' : props.discardLabel}
-          </button>
+          </BusyButton>
           <button type="button" className="button" disabled={busy !== null} onClick={() => props.onCancel()}>
             取消
           </button>
-          <button
-            type="button"
+          <BusyButton
             className="button is-primary"
             data-autofocus
             disabled={busy !== null}
-            aria-busy={busy === 'save'}
+            busy={busy === 'save'}
+            icon={FloppyDisk}
             onClick={() => choose('save', props.onSaveAll)}
           >
-            {busy === 'save' ? <i className="spinner" /> : <FloppyDisk className="icon" />}
             {busy === 'save' ? '正在保存…' : props.saveLabel}
-          </button>
+          </BusyButton>
         </>
       }
     >

@@ -5,6 +5,7 @@ import { EyeSlash } from '#icon/EyeSlash';
 import { Trash } from '#icon/Trash';
 import type { ListedApiConnection } from '#shared/records/models';
 import type { ApiProtocol } from '#shared/records/settings';
+import { BusyButton } from '../../controls/busy-button';
 import { FlatSelect } from '../../controls/fields/flat-select';
 import { SearchField } from '../../controls/fields/search-field';
 import { MinimalCheck } from '../../controls/fields/switches';
@@ -175,10 +176,9 @@ export function ApiConnectionForm({ edited, isOnlyChoice, onDelete, onClose }: A
         <button type="button" className="button" disabled={busy || incomplete} onClick={save}>
           保存
         </button>
-        <button type="submit" className="button is-primary" disabled={busy || incomplete} aria-busy={testing}>
-          {testing && <i className="spinner" />}
+        <BusyButton type="submit" className="button is-primary" disabled={busy || incomplete} busy={testing}>
           {testing ? '正在测试…' : '测试连接并保存'}
-        </button>
+        </BusyButton>
       </footer>
     </form>
   );
@@ -235,16 +235,15 @@ function Models({ draft, id, onChange, onNotice }: ModelsProps) {
             onChange={setFilter}
           />
         )}
-        <button
-          type="button"
+        <BusyButton
           className="button is-small"
-          disabled={fetching || !draft.baseUrl.trim()}
-          aria-busy={fetching}
+          disabled={!draft.baseUrl.trim()}
+          busy={fetching}
+          icon={ArrowsClockwise}
           onClick={fetchModels}
         >
-          {fetching ? <i className="spinner" /> : <ArrowsClockwise className="icon" />}
           {fetching ? '正在获取…' : '获取模型列表'}
-        </button>
+        </BusyButton>
       </div>
       {offered.length > 0 && (
         <ModelList

@@ -1,5 +1,6 @@
 import { type FormEvent, type ReactNode, useState } from 'react';
 import type { CliProtocol, CustomCliConfig } from '#shared/records/settings';
+import { BusyButton } from '../../controls/busy-button';
 import { FlatSelect } from '../../controls/fields/flat-select';
 import { formatArgTokens, parseEnvLines, splitArgTokens } from '../arg-tokens';
 import { showForm } from '../show-form';
@@ -87,10 +88,9 @@ export function CustomCliEditor({ initial, onSave, onCancel }: CustomCliEditorPr
         <button type="button" className="button is-quiet is-aside" onClick={onCancel}>
           取消
         </button>
-        <button type="submit" className="button is-primary" disabled={!isComplete || isSaving} aria-busy={isSaving}>
-          {isSaving && <i className="spinner" />}
+        <BusyButton type="submit" className="button is-primary" disabled={!isComplete} busy={isSaving}>
           保存工具
-        </button>
+        </BusyButton>
       </footer>
     </form>
   );

@@ -16,6 +16,7 @@ import {
 } from '#shared/records/settings';
 import { getChannelSafetyBadge } from '../../channels/channel-safety';
 import { ChannelTargetControls } from '../../channels/channel-target-controls';
+import { BusyButton } from '../../controls/busy-button';
 import { SwitchToggle } from '../../controls/fields/switches';
 import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
@@ -83,16 +84,9 @@ function AgentTools() {
   return (
     <section>
       <GroupHead title="本机 AI 工具" note="自动识别本机已登录的常用工具，也可添加其他自定义工具。">
-        <button
-          type="button"
-          className="button is-small"
-          disabled={isSearching}
-          aria-busy={isSearching}
-          onClick={() => void search()}
-        >
-          {isSearching ? <i className="spinner" /> : <ArrowsClockwise className="icon" />}
+        <BusyButton className="button is-small" busy={isSearching} icon={ArrowsClockwise} onClick={() => void search()}>
           重新检测
-        </button>
+        </BusyButton>
         <button
           type="button"
           className={`button is-small ${edited ? '' : 'is-primary'}`}
@@ -156,16 +150,15 @@ function Tool({ cli, onEdit }: { cli: CliInstance; onEdit(config: CustomCliConfi
         {servesExpansion && <span className="tag">扩写使用中</span>}
       </div>
       <div className="entry-tools">
-        <button
-          type="button"
+        <BusyButton
           className="tool"
-          disabled={!available || isProbing}
-          aria-busy={isProbing}
+          disabled={!available}
+          busy={isProbing}
+          icon={ArrowsClockwise}
           onClick={() => void probeCli(id)}
         >
-          {isProbing ? <i className="spinner" /> : <ArrowsClockwise className="icon" />}
           刷新模型
-        </button>
+        </BusyButton>
         <button type="button" className="tool" disabled={!available} onClick={() => assign('assistant', id)}>
           用于创作助手
         </button>

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import type { KbRootType } from '#shared/records/connectors';
+import { BusyButton } from '../../controls/busy-button';
 import { DropZoneBox } from '../../controls/drop-zone';
 import { FlatSelect } from '../../controls/fields/flat-select';
 import { showForm } from '../show-form';
@@ -178,10 +179,9 @@ function AddForm<Draft extends { enabledByDefault: boolean }>({ draft, ...form }
         <button type="button" className="button" onClick={form.onCancel}>
           取消
         </button>
-        <button type="submit" className="button is-primary" disabled={form.isSubmitting} aria-busy={form.isSubmitting}>
-          {form.isSubmitting && <i className="spinner" />}
+        <BusyButton type="submit" className="button is-primary" busy={form.isSubmitting}>
           {form.submit}
-        </button>
+        </BusyButton>
       </footer>
     </form>
   );

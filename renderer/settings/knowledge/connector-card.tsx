@@ -5,6 +5,7 @@ import { Globe } from '#icon/Globe';
 import { TerminalWindow } from '#icon/TerminalWindow';
 import { Trash } from '#icon/Trash';
 import type { KbConnectorOverview, KbConnectorStatus } from '#shared/records/connectors';
+import { BusyButton } from '../../controls/busy-button';
 import { IconButton } from '../../controls/icon-button';
 import { once } from '../../controls/once';
 import { PathToken } from '../../controls/path-token';
@@ -58,17 +59,14 @@ export function KbConnectorCard({ connector, book, pool, guides, isOnboarding, o
         <span className={`tag ${hasProfile ? '' : 'is-plain'}`}>{hasProfile ? '已建档' : '待识别'}</span>
       </div>
       <div className="entry-tools">
-        <button
-          type="button"
+        <BusyButton
           className="tool"
           title="由助手自动探查结构或工具并生成《知识库调用指南》"
-          disabled={isOnboarding}
-          aria-busy={isOnboarding}
+          busy={isOnboarding}
           onClick={onOnboard}
         >
-          {isOnboarding && <i className="spinner" />}
           {isOnboarding ? '识别中…' : hasProfile ? '重新识别' : '识别适配'}
-        </button>
+        </BusyButton>
         <button
           type="button"
           className="tool"
@@ -133,16 +131,14 @@ function Guide({ connector: { id, name }, guides }: Pick<CardProps, 'connector' 
         <button type="button" className="button is-small" onClick={() => guides.close(id)}>
           收起
         </button>
-        <button
-          type="button"
+        <BusyButton
           className="button is-small is-primary"
-          disabled={isSaving || guides.isReading}
-          aria-busy={isSaving}
+          disabled={guides.isReading}
+          busy={isSaving}
           onClick={() => void guides.save(id, name)}
         >
-          {isSaving && <i className="spinner" />}
           {isSaving ? '保存中…' : '保存指南'}
-        </button>
+        </BusyButton>
       </footer>
     </div>
   );

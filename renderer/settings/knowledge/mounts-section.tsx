@@ -5,6 +5,7 @@ import { FolderPlus } from '#icon/FolderPlus';
 import { Trash } from '#icon/Trash';
 import { TrayArrowDown } from '#icon/TrayArrowDown';
 import type { KbMountStatus, KbOverview, KbSyncProgress } from '#shared/records/knowledge';
+import { BusyButton } from '../../controls/busy-button';
 import { DropZoneBox } from '../../controls/drop-zone';
 import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
@@ -74,16 +75,15 @@ export function MountsSection({ book }: { book: Book | null }) {
         title="参考书架"
         note="挂载本地参考书、写作技巧或设定资料文件夹，仅建立只读本地速查索引，绝不改动原文件。在每本书的助手栏或参考书架中可随时单独勾选挂载。"
       >
-        <button
-          type="button"
+        <BusyButton
           className="button is-small"
-          disabled={isSyncing || mounts.length === 0}
-          aria-busy={isSyncing}
+          disabled={mounts.length === 0}
+          busy={isSyncing}
+          icon={ArrowsClockwise}
           onClick={() => void handleSyncAll()}
         >
-          {isSyncing ? <i className="spinner" /> : <ArrowsClockwise className="icon" />}
           {isSyncing ? '同步中…' : '立即同步'}
-        </button>
+        </BusyButton>
         <button type="button" className="button is-small is-primary" onClick={() => void handleAddMount()}>
           <FolderPlus className="icon" />
           挂载本地文件夹
@@ -187,17 +187,15 @@ function Mount({ mount, progress, book, shelf }: MountProps) {
         </span>
       </div>
       <div className="entry-tools">
-        <button
-          type="button"
+        <BusyButton
           className="tool"
           title="增量同步此文件夹"
-          disabled={isSyncing}
-          aria-busy={isSyncing}
+          busy={isSyncing}
+          icon={ArrowsClockwise}
           onClick={() => void handleSyncMount()}
         >
-          {isSyncing ? <i className="spinner" /> : <ArrowsClockwise className="icon" />}
           {isSyncing ? '同步中' : '立即同步'}
-        </button>
+        </BusyButton>
         <IconButton icon={Trash} title="从参考书架移除" onClick={once(handleRemoveMount)} />
       </div>
       <div className="is-whole">

@@ -3,6 +3,7 @@ import { Trash } from '#icon/Trash';
 import { Warning } from '#icon/Warning';
 import { fileNameOf } from '#shared/document-file';
 import type { DraftRecoveryEntry } from '#shared/records/drafts';
+import { BusyButton } from '../../controls/busy-button';
 import { formatCount } from '../../controls/count';
 import { DocumentList } from '../../controls/dialogs/document-list';
 import { ModalShell } from '../../controls/dialogs/modal-shell';
@@ -43,27 +44,24 @@ export function DraftRecoveryModal() {
       subtitle="上次退出或异常中断时，系统为您保留了以下尚未写入原稿文件的草稿"
       footer={
         <>
-          <button
-            type="button"
+          <BusyButton
             className="button is-quiet is-danger is-aside"
             disabled={busy !== null}
-            aria-busy={busy === 'discard'}
+            busy={busy === 'discard'}
+            icon={Trash}
             onClick={() => choose('discard', discardAllRecoverableDrafts)}
           >
-            {busy === 'discard' ? <i className="spinner" /> : <Trash className="icon" />}
             {busy === 'discard' ? '清理中…' : '全部丢弃'}
-          </button>
-          <button
-            type="button"
+          </BusyButton>
+          <BusyButton
             className="button is-primary"
             data-autofocus
             disabled={busy !== null}
-            aria-busy={busy === 'restore'}
+            busy={busy === 'restore'}
             onClick={() => choose('restore', restore)}
           >
-            {busy === 'restore' && <i className="spinner" />}
             {busy === 'restore' ? '正在恢复…' : '恢复全部草稿'}
-          </button>
+          </BusyButton>
         </>
       }
     >
