@@ -50,8 +50,8 @@ const titleOf = (card?: BookCard | null) => card?.title ?? MISSING_CARD;
 
 /** What a screen reader calls the items of the canvas. */
 const KINDS = {
-  card: { 'aria-roledescription': '卡片' },
-  frame: { 'aria-roledescription': '画框' },
+  card: { 'data-focus-place': true, 'aria-roledescription': '卡片' },
+  frame: { 'data-focus-place': true, 'aria-roledescription': '画框' },
   line: { 'aria-roledescription': '连线' },
 };
 

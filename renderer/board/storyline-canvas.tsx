@@ -63,7 +63,7 @@ export function StorylineCanvas({ page, activeRelPath, isPopout, isMaximized }: 
   // On an empty page the view would otherwise jump to the first card, which is being written by then.
   const [hadItems] = useState(page.placements.length + page.frames.length > 0);
   return (
-    <div className="story-canvas" tabIndex={-1} onPaste={handlePaste}>
+    <div data-focus-place className="story-canvas" tabIndex={-1} onPaste={handlePaste}>
       <StoryCanvasToolbar page={page} />
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the toolbar does the same for the keyboard. */}
       <div

@@ -152,7 +152,11 @@ export function NovelEditorPane({ relPath, standaloneBuffer, isSecondary = false
 
   const prefs = useEditorPrefsStore.getState();
   return (
-    <section className={`sheet ${isSecondary ? 'is-secondary' : ''}`} onKeyDownCapture={actions.handleContainerKeyDown}>
+    <section
+      data-text-frame
+      className={`sheet ${isSecondary ? 'is-secondary' : ''}`}
+      onKeyDownCapture={actions.handleContainerKeyDown}
+    >
       <EditorSubbar
         pane={pane}
         localToast={toast}

@@ -40,6 +40,7 @@ function Drawer() {
 
   return (
     <section
+      data-focus-panel
       className={`board-drawer ${isMaximized ? 'is-maximized' : ''}`}
       aria-label="底部白板"
       style={isMaximized ? undefined : { height }}

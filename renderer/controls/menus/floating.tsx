@@ -8,7 +8,7 @@ export interface FloatingProps extends ComponentProps<'div'> {
   ref?: RefObject<HTMLDivElement | null>;
   /** The button that has opened it. A press there is left to the button itself. */
   opener?: HTMLElement;
-  /** What it belongs to when there is no such button. In a dialog it floats inside the same dialog. */
+  /** What it belongs to when there is no such button. With that it is inside a dialog, or another floating element. */
   near?: Element;
   place?: Placing;
   /** Gets the focus after Escape, by default the opener. */

@@ -27,7 +27,7 @@ export function PopoutBoardWindow({ initialPageId }: { initialPageId?: string })
   useEffect(() => showPage(initialPageId ?? ''), [initialPageId]);
   useBackEnd();
   useBoardOf(book?.id, book?.bookRoot);
-  useFocusReturn(focusCanvas);
+  useFocusReturn();
 
   return (
     <div className="popout">
@@ -56,8 +56,6 @@ export function PopoutBoardWindow({ initialPageId }: { initialPageId?: string })
     </div>
   );
 }
-
-const focusCanvas = () => document.querySelector<HTMLElement>('.story-canvas')?.focus({ preventScroll: true });
 
 const showPage = (popoutPageId: string) => useBoardStore.setState({ popoutPageId });
 

@@ -32,6 +32,7 @@ export function Sidebar({ side, shown, floating, width, setWidth, onCollapse, ..
   const Caret = side === 'left' ? CaretLeft : CaretRight;
   return (
     <aside
+      data-focus-panel={side === 'right' || undefined}
       className={`sidebar is-${side} ${floating ? 'is-floating' : ''} ${isResizing ? 'is-resizing' : ''}`}
       aria-label={props.label}
       inert={!shown}
