@@ -120,6 +120,8 @@ test('undoing never makes a text that did not exist, whoever changed the chapter
   await drawer.locator('.version').nth(1).click();
   await drawer.getByRole('button', { name: '恢复此版本' }).click();
   await saved(SECOND, `${written}天亮以前。`);
+  // The page has the text a moment after the disk.
+  await page.locator('.cm-line', { hasText: '天亮以前。' }).waitFor();
   await press('Escape');
   await caretIsInText();
   await press('Control+z');
