@@ -2,7 +2,7 @@
 import { redo, undo } from '@codemirror/commands';
 import { EditorView } from '@codemirror/view';
 import { describe, expect, test, vi } from 'vitest';
-import type { TextOnDemand } from '../state/workspace-store';
+import type { TextOnDemand } from '../state/open-document';
 import { BufferSync } from './buffer-sync';
 import { createNovelEditorState } from './editor-state';
 

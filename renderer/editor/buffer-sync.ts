@@ -3,7 +3,7 @@ import { ChangeSet, type Text, Transaction } from '@codemirror/state';
 import type { EditorView, ViewUpdate } from '@codemirror/view';
 import { normalizeLineEnds } from '#shared/text/line-ends';
 import { computeMinimalStringDiff } from '#shared/text/minimal-diff';
-import type { TextOnDemand } from '../state/workspace-store';
+import type { TextOnDemand } from '../state/open-document';
 import { dropUnfitSteps } from './extensions/undo-steps';
 import { externalSyncAnnotation } from './external-sync';
 

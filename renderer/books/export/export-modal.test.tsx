@@ -4,8 +4,9 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ExportPreview } from '#shared/records/export';
 import { HeldBridge } from '../../../tests/held-bridge';
+import type { OpenFileBuffer } from '../../state/open-document';
 import { useOverlayStore } from '../../state/overlay-store';
-import { type OpenFileBuffer, useWorkspaceStore } from '../../state/workspace-store';
+import { useWorkspaceStore } from '../../state/workspace-store';
 import { ExportBookModal } from './export-modal';
 
 const book = { id: '甲', title: '甲', bookRoot: '/书库/甲', workspaceMode: 'vault' as const };

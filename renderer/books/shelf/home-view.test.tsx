@@ -5,9 +5,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BookshelfCatalog, BookshelfEntry } from '#shared/records/bookshelf';
 import type { AppSettings } from '#shared/records/settings';
 import { HeldBridge } from '../../../tests/held-bridge';
+import type { OpenFileBuffer } from '../../state/open-document';
 import { flashStatus, useOverlayStore } from '../../state/overlay-store';
 import { useSettingsStore } from '../../state/settings-store';
-import { type OpenFileBuffer, useWorkspaceStore } from '../../state/workspace-store';
+import { useWorkspaceStore } from '../../state/workspace-store';
 import { BookshelfHomeView } from './home-view';
 import { importDroppedFolders, pickAndImportBook } from './shelf-actions';
 

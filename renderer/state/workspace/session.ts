@@ -5,7 +5,8 @@ import { api } from '../bridge';
 import { getDockApi, openWorkspaceTab, panelPath, whenDockReady } from '../dock-tabs';
 import { flashStatus, showError } from '../overlay-store';
 import { sameWorkspace } from './belonging';
-import { autosaveAll, documentAt } from './buffers';
+import { autosaveAll, type BufferActions, documentAt } from './buffers';
+import type { EntryActions } from './entries';
 import { flattenWorkspaceFiles, pickInitialBookId } from './tree';
 import type { GetState, SetState } from './types';
 
@@ -62,7 +63,10 @@ export async function restoreSessionAndDrafts(
 }
 
 /** Stores which documents are open and the caret's place in each, and does what the writer decides about drafts. */
-export function createSessionActions(set: SetState, get: GetState): SessionActions {
+export function createSessionActions(
+  set: SetState,
+  get: GetState<SessionActions & BufferActions & EntryActions>,
+): SessionActions {
   return {
     setViewState: (relPath, viewState) =>
       set(({ viewStates }) => ({ viewStates: { ...viewStates, [relPath]: viewState } })),

@@ -1,7 +1,7 @@
 import { fileNameOf } from '#shared/document-file';
 import type { RenamePair } from '#shared/records/workspace';
 import { applyRenamedPairsToPath } from '#shared/renames';
-import type { OpenFileBuffer } from './types';
+import type { OpenFileBuffer } from '../open-document';
 
 type OpenFiles = Record<string, OpenFileBuffer>;
 

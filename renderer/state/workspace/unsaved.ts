@@ -3,8 +3,10 @@ import { closeTabs } from '../dock-tabs';
 import { saveHeldBackEdits } from '../held-back-edits';
 import { askAboutUnsaved, showError, type UnsavedModal, useOverlayStore } from '../overlay-store';
 import { bumpBufferGen } from './belonging';
-import { documentAt, saveUntilClean, withoutDocuments } from './buffers';
+import { type BufferActions, documentAt, saveUntilClean } from './buffers';
+import type { SessionActions } from './session';
 import type { GetState, SetState } from './types';
+import { withoutDocuments } from './views';
 
 export interface UnsavedWorkActions {
   /** Closes the document and its tab. Asks first when it has unsaved text. */
@@ -23,7 +25,10 @@ export async function leave<T>(title: string, unsaved: UnsavedModal['files'], st
   return false;
 }
 
-export function createUnsavedWorkActions(set: SetState, get: GetState): UnsavedWorkActions {
+export function createUnsavedWorkActions(
+  set: SetState,
+  get: GetState<BufferActions & SessionActions>,
+): UnsavedWorkActions {
   const question = () => useOverlayStore.getState().unsavedModal;
 
   /** Saves one document after the other. When one can't be saved, the dialog stays open and says why. */

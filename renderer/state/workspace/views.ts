@@ -2,10 +2,8 @@ import { newestOnly } from '../bridge';
 import { openWorkspaceTab } from '../dock-tabs';
 import { isTextCovered, usePanelStore } from '../panel-store';
 import { sameWorkspace } from './belonging';
-import type { GetState, SetState } from './types';
-
-/** The documents that are shown besides the tabs: over them, in the right dock, and there to compare with. */
-export type Beside = Record<'dialog' | 'dock' | 'comparison', string | null>;
+import type { BufferActions } from './buffers';
+import type { Beside, GetState, SetState, WorkspaceFields } from './types';
 
 export const NOTHING_BESIDE: Beside = { dialog: null, dock: null, comparison: null };
 
@@ -15,6 +13,16 @@ export const changeBeside = (
   change: (relPath: string | null) => string | null,
 ): Beside => ({ dialog: change(dialog), dock: change(dock), comparison: change(comparison) });
 
+/** The changes of the store that take some documents away, wherever the window shows them. */
+export function withoutDocuments(state: WorkspaceFields, isGone: (relPath: string) => boolean) {
+  const unlessGone = (path: string | null) => (path && isGone(path) ? null : path);
+  return {
+    openFiles: Object.fromEntries(Object.entries(state.openFiles).filter(([path]) => !isGone(path))),
+    activeRelPath: unlessGone(state.activeRelPath),
+    beside: changeBeside(state.beside, unlessGone),
+  };
+}
+
 export interface ViewActions {
   /** Shows a document besides the tabs, or closes what is shown in that place. */
   showBeside(place: keyof Beside, relPath: string | null): Promise<void>;
@@ -23,7 +31,7 @@ export interface ViewActions {
   focusActiveDocument(): void;
 }
 
-export function createViewActions(set: SetState, get: GetState): ViewActions {
+export function createViewActions(set: SetState, get: GetState<BufferActions>): ViewActions {
   const newest = newestOnly();
 
   return {
