@@ -65,10 +65,7 @@ test('what was typed stays when the test passes and saving fails', async () => {
   expect(useSettingsStore.getState().errorMessage).toBe('磁盘已满');
   await click('保存');
   await act(() => bridge.answer('settings:saveApiConnection', [CONNECTION]));
-  await act(async () => {
-    await bridge.refuse('settings:getApp', '', 1);
-    await bridge.refuse('settings:getHarnesses', '', 1);
-  });
+  await act(() => bridge.refuse('settings:getApp', '', 1));
   expect(document.querySelector('form')).toBeNull();
 });
 
@@ -140,10 +137,7 @@ describe('a form that was closed has nothing to do with the one that is open now
     await click('保存');
     await click('添加 API 接口');
     await act(() => bridge.answer('settings:saveApiConnection', [CONNECTION]));
-    await act(async () => {
-      await bridge.refuse('settings:getApp', '', 1);
-      await bridge.refuse('settings:getHarnesses', '', 1);
-    });
+    await act(() => bridge.refuse('settings:getApp', '', 1));
     expect(document.querySelector('form')).not.toBeNull();
   });
 });
