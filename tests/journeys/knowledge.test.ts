@@ -2,7 +2,7 @@ import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { IpcResult } from '#shared/ipc';
+import { answered } from '../answered';
 import { lastingFolder } from '../temporary-folder';
 import { Program } from './harness';
 
@@ -29,11 +29,6 @@ beforeAll(async () => {
 });
 afterAll(() => program?.stop());
 
-/** What the back end answers to the page. */
-function answered<T>(result: IpcResult<T>): T {
-  if (!result.ok) throw new Error(result.error);
-  return result.data;
-}
 const search = async (query: string) =>
   answered(await page.evaluate((request) => window.novelApi!.kb.search(request), { query, bookKey: book })).hits;
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
+import { answered } from '../answered';
 import type { StubReply } from '../model-protocols';
-import { answered } from '../soak/writer';
 import type { StubModelServer, StubRequest } from '../stub-model-server';
 import { attacksOn, type Call, inWordsOf, isTurn } from './requests';
 import { BOOK, CHAPTER, type Outfit, type Peer, TEXT, Workplace } from './workplace';

@@ -2,8 +2,8 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { KbConnectorInput } from '#shared/records/connectors';
+import { answered } from '../answered';
 import { processesOf, survivors } from '../processes';
-import { answered } from '../soak/writer';
 import { type Peer, Workplace } from './workplace';
 
 type Call = { toolName: string; arguments?: object };

@@ -1,7 +1,8 @@
 import { join } from 'node:path';
 import { BOOK_CARD_COLORS } from '#shared/records/cards';
 import { EXPORT_FORMATS } from '#shared/records/export';
-import { answered, BOOKS, CHAPTERS, type Writer } from './writer';
+import { answered } from '../answered';
+import { BOOKS, CHAPTERS, type Writer } from './writer';
 
 type Action = (writer: Writer) => Promise<unknown>;
 

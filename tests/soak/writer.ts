@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import type { IpcResult } from '#shared/ipc';
+import { answered } from '../answered';
 import type { Program } from '../journeys/harness';
 import type { StubModelServer } from '../stub-model-server';
 
@@ -80,10 +80,4 @@ export class Writer {
       .catch(() => {});
     await this.openBook(BOOKS[0]!).catch(() => {});
   }
-}
-
-/** What the back end answered, unless it refused. */
-export function answered<T>(answer: IpcResult<T>): T {
-  if (!answer.ok) throw new Error(`${answer.code}: ${answer.error}`);
-  return answer.data;
 }

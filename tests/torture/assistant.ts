@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { FileChange } from '#shared/records/assistant';
+import { answered } from '../answered';
 import { dice } from '../dice';
 import { Program } from '../journeys/harness';
 import type { StubReply } from '../model-protocols';
@@ -200,8 +201,7 @@ async function changesOf(program: Program): Promise<FileChange[]> {
     (bookId) => novelApi!.assistant.getState({ bookId }),
     OPEN_BOOK,
   );
-  if (!state.ok) throw new Error(state.error);
-  return state.data.activeThread.messages.flatMap(({ fileChanges }) => fileChanges ?? []);
+  return answered(state).activeThread.messages.flatMap(({ fileChanges }) => fileChanges ?? []);
 }
 
 async function undo(program: Program, changeId: string): Promise<void> {
@@ -210,5 +210,5 @@ async function undo(program: Program, changeId: string): Promise<void> {
     (request) => novelApi!.assistant.undoCheckpoint(request),
     request,
   );
-  if (!answer.ok) throw new Error(`${answer.code}: ${answer.error}`);
+  answered(answer);
 }

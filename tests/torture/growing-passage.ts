@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { answered } from '../answered';
 import type { Program } from '../journeys/harness';
 import { StubModelServer } from '../stub-model-server';
 import { ChapterText } from './chapter-text';
@@ -33,7 +34,7 @@ export class GrowingPassage implements Sideshow {
       (connection) => novelApi!.settings.saveApiConnection({ ...connection, applyTo: 'expansion' }),
       model.connection,
     );
-    if (!answer.ok) throw new Error(answer.error);
+    answered(answer);
     return show;
   }
 

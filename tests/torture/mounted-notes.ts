@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import type { IpcResult } from '#shared/ipc';
+import { answered } from '../answered';
 import type { Program } from '../journeys/harness';
 import type { Dice, Sideshow } from './sideshow';
 
@@ -51,8 +51,3 @@ export class MountedNotes implements Sideshow {
 }
 
 const word = (edition: number) => `edition${String(edition).padStart(5, '0')}`;
-
-function answered<T>(result: IpcResult<T>): T {
-  if (!result.ok) throw new Error(result.error);
-  return result.data;
-}
