@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { protocolOf, type StubReply } from './model-protocols';
 
 /** An answer that is no model's: an error, a redirect, or any other JSON. */
-export interface StubResponse {
+interface StubResponse {
   status?: number;
   headers?: Record<string, string>;
   json?: unknown;

@@ -1,5 +1,5 @@
 /** "external" is the reference database that the user attached read-only. */
-export type ReferenceSource = 'local' | 'external';
+type ReferenceSource = 'local' | 'external';
 
 export interface ReferenceWork {
   workId: string;
