@@ -10,7 +10,7 @@ import { IconButton } from '../../controls/icon-button';
 import { useAssistantStore } from '../../state/assistant-store';
 import { newestOnly } from '../../state/bridge';
 import { openWorkspaceTab } from '../../state/dock-tabs';
-import { useWorkspaceStore } from '../../state/workspace-store';
+import { saveWholeDocument, useWorkspaceStore } from '../../state/workspace-store';
 import { buildInlineDiffRows } from './inline-diff';
 
 interface FileChangeDiffCardProps {
@@ -120,9 +120,9 @@ function open(relPath: string): void {
 }
 
 async function saveTyped(relPath: string): Promise<void> {
-  const { openFiles, saveFile } = useWorkspaceStore.getState();
   const path = inWorkspace(relPath);
-  if (openFiles[path]?.dirty || openFiles[path]?.saving) await saveFile(path);
+  const document = useWorkspaceStore.getState().openFiles[path];
+  if (document?.dirty || document?.saving) await saveWholeDocument(path);
 }
 
 /** While an answer is written, another book may be open than the one whose file this is. */

@@ -14,6 +14,7 @@ export interface BufferActions {
   /** True when the document is loaded, also when it already was. */
   openFile(relPath: string, forceReload?: boolean, options?: { activate?: boolean }): Promise<boolean>;
   updateFileContent(relPath: string, text: TextOnDemand): void;
+  /** Joins a save of the document that is under way. That one leaves out what was typed since: see `saveUntilClean`. */
   saveFile(relPath: string): Promise<boolean>;
   /** Waits for the saves that are under way. */
   untilSaved(): Promise<unknown>;
