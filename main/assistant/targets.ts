@@ -39,7 +39,7 @@ export async function resolveAssistantTarget(
   if (stored.kind === 'builtin-engine') return resolveBuiltin(services, stored, settings);
   const cliId = stored.cliInstanceId.trim() || 'agy';
   const modelId = stored.modelId.trim() || CLI_DEFAULT_MODEL_ID;
-  const instance = await services.clis.getInstance(cliId);
+  const instance = services.clis.getInstance(cliId);
   const defaultModel = instance?.probe.defaultModelId;
   const preset = PRESET_CLI_IDS.find((id) => id === cliId);
   return withoutUndefined({

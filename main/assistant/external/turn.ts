@@ -33,7 +33,7 @@ export interface ExternalCliTurn extends StreamCallbacks {
  */
 export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<TurnAnswer> {
   const { services, entry, turn, emit, createToolContext } = asked;
-  const instance = await findInstance(asked);
+  const instance = findInstance(asked);
   const modelId = asked.requestedModelId.trim() || CLI_DEFAULT_MODEL_ID;
   const connection =
     instance.id === 'opencode-system' ? await services.connections.resolveConnection({ modelId }) : undefined;
@@ -46,8 +46,8 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
   const newGrant = instance.protocol === 'acp-stdio' ? grantForAgent : grantForTurn;
   const grant = agent?.grant ?? newGrant(server, entry, createToolContext);
   try {
-    const opencodeEnvVars = connection && (await configureOpencode(asked, connection, url, grant.token));
-    const driver = await services.clis.getDriverForInstance(instance.id);
+    const opencodeEnvVars = connection && configureOpencode(asked, connection, url, grant.token);
+    const driver = services.clis.getDriverForInstance(instance.id);
     const thread = entry.store.getActiveThread();
     showActivity(turn, emit, `正在通过 ${instance.name} 生成…`);
     const { text, thought } = await driver.runChatTurn({
@@ -83,14 +83,10 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
   }
 }
 
-async function findInstance({
-  services: { clis },
-  cliInstanceId,
-  channelLabel,
-}: ExternalCliTurn): Promise<CliInstance> {
+function findInstance({ services: { clis }, cliInstanceId, channelLabel }: ExternalCliTurn): CliInstance {
   const id = cliInstanceId.trim() || 'agy';
   for (const forceRefresh of [false, true]) {
-    const instance = await clis.getInstance(id, forceRefresh);
+    const instance = clis.getInstance(id, forceRefresh);
     if (instance?.available) return instance;
   }
   throw new Error(
@@ -127,18 +123,16 @@ const fingerprintOf = (
   });
 
 /** OpenCode gets a configuration of its own, with the writer's connection and nothing to read but the skills. */
-async function configureOpencode(
+const configureOpencode = (
   { services: { harnesses }, entry }: ExternalCliTurn,
   connection: ResolvedConnection,
   mcpUrl: string,
   mcpToken: string,
-): Promise<Record<string, string>> {
-  const { envVars } = await harnesses.writeIsolatedOpencodeConfig({
+): Record<string, string> =>
+  harnesses.writeIsolatedOpencodeConfig({
     ...connection,
     mcpUrl,
     mcpToken,
     mode: 'chat',
     readOnlySkillsDir: join(entry.store.sessionDir, '.agents', 'skills'),
-  });
-  return envVars;
-}
+  }).envVars;
