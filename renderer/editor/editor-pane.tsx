@@ -31,7 +31,7 @@ import { type EditorNotifier, type StandaloneBuffer, useBuffer, usePaneDocument 
 import { EditorSubbar } from './sub-bar';
 import { DocumentTitleHeader } from './title-header';
 
-const TimeMachineDrawer = load(async () => (await import('../books/time-machine/time-machine')).TimeMachineDrawer);
+const TimeMachineDrawer = load(async () => (await import('./time-machine/time-machine')).TimeMachineDrawer);
 
 export type { StandaloneBuffer };
 

@@ -4,7 +4,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { MAX_SNAPSHOTS_PER_CHAPTER, type TimeMachineSnapshotContent } from '#shared/records/time-machine';
 import { HeldBridge } from '../../../tests/held-bridge';
-import type { PaneBuffer } from '../../editor/pane-document';
+import type { PaneBuffer } from '../pane-document';
 import { groupByDay, TimeMachineDrawer } from './time-machine';
 import { compareWithVersion } from './version-diff';
 
