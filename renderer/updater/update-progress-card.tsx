@@ -4,10 +4,10 @@ import { CheckCircle } from '#icon/CheckCircle';
 import { CloudArrowDown } from '#icon/CloudArrowDown';
 import { ShieldWarning } from '#icon/ShieldWarning';
 import type { UpdaterState } from '#shared/records/updater';
-import { AssistantMarkdown } from '../assistant/markdown';
 import { BusyButton } from '../controls/busy-button';
 import { SwitchToggle } from '../controls/fields/switches';
 import { GroupHead } from '../controls/group-head';
+import { MarkdownText } from '../controls/markdown/markdown';
 import { ErrorNote, SuccessNote } from '../controls/notes';
 import { ProgressBar } from '../controls/progress-bar';
 import { useSettingsStore } from '../state/settings-store';
@@ -63,7 +63,7 @@ export function UpdateProgressCard() {
       {releaseNotes && (
         <div className="notes">
           <h4>更新日志{availableVersion && ` v${availableVersion}`}</h4>
-          <AssistantMarkdown content={releaseNotes} />
+          <MarkdownText content={releaseNotes} />
         </div>
       )}
       <SwitchToggle

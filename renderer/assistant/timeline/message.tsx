@@ -7,10 +7,10 @@ import { Info } from '#icon/Info';
 import { Quotes } from '#icon/Quotes';
 import type { AssistantMessage } from '#shared/records/assistant';
 import { IconButton } from '../../controls/icon-button';
+import { MarkdownText } from '../../controls/markdown/markdown';
 import { formatRelativeTime } from '../../controls/relative-time';
 import { FileChangeDiffCard } from '../cards/file-change-diff-card';
 import { ThinkingBlock } from '../cards/thinking-block';
-import { AssistantMarkdown } from '../markdown';
 import { Citations } from './citations';
 import { Handoff } from './handoff';
 import { useLater } from './later';
@@ -108,8 +108,7 @@ function Reply(props: MessageProps) {
       {(streaming || thought.trim() || toolSteps.length > 0) && (
         <ThinkingBlock thought={thought} steps={toolSteps} activity={activity} streaming={streaming} />
       )}
-      {text &&
-        (isParsed ? <AssistantMarkdown content={text} streaming={streaming} /> : <p className="markdown">{text}</p>)}
+      {text && (isParsed ? <MarkdownText content={text} streaming={streaming} /> : <p className="markdown">{text}</p>)}
       <ReferenceHits hits={referenceSearch?.hits} />
       <Changes {...props} />
       {!streaming && (

@@ -2,7 +2,7 @@ import './markdown.css';
 import { memo } from 'react';
 import Markdown, { type Components, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
-import { CalmSign } from '../controls/calm-sign';
+import { CalmSign } from '../calm-sign';
 import { chineseMarkdown } from './chinese-markdown';
 import { isTangled, splitMarkdown } from './markdown-blocks';
 
@@ -25,14 +25,14 @@ const COMPONENTS: Components = {
   ),
 };
 
-interface AssistantMarkdownProps {
+interface MarkdownTextProps {
   content: string;
   /** The text is still growing. Whoever sends it keeps a pace that a page can follow. */
   streaming?: boolean;
 }
 
 /** Shows Markdown from outside. Markup in it is shown as text. */
-export const AssistantMarkdown = memo(({ content, streaming = false }: AssistantMarkdownProps) => (
+export const MarkdownText = memo(({ content, streaming = false }: MarkdownTextProps) => (
   <div className="markdown">
     {splitMarkdown(content).map((text, at) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: a text grows only at its end.

@@ -1,8 +1,8 @@
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
-import { AssistantMarkdown } from './markdown';
+import { MarkdownText } from './markdown';
 
-const drawn = (content: string) => renderToStaticMarkup(<AssistantMarkdown content={content} />);
+const drawn = (content: string) => renderToStaticMarkup(<MarkdownText content={content} />);
 
 test.each(['>', '> - ', '1. ', '+ ', '**a ', '*a **b ', 'a\n---\n'])(
   'a model that goes on with %j for ever leaves the conversation on the screen',
