@@ -8,12 +8,7 @@ import { ShieldWarning } from '#icon/ShieldWarning';
 import { Trash } from '#icon/Trash';
 import { Warning } from '#icon/Warning';
 import type { CliInstance, CliProbeResult } from '#shared/records/agents';
-import {
-  type AppSettings,
-  type ChannelSlot,
-  CLI_DEFAULT_MODEL_ID,
-  type CustomCliConfig,
-} from '#shared/records/settings';
+import { type ChannelSlot, CLI_DEFAULT_MODEL_ID, type CustomCliConfig } from '#shared/records/settings';
 import { getChannelSafetyBadge } from '../../channels/channel-safety';
 import { ChannelTargetControls } from '../../channels/channel-target-controls';
 import { BusyButton } from '../../controls/busy-button';
@@ -125,12 +120,8 @@ const SIGNS: Record<CliProbeResult['status'], { className: string; text: string 
 function Tool({ cli, onEdit }: { cli: CliInstance; onEdit(config: CustomCliConfig): void }) {
   const { id, name, description, available, customConfig, probe } = cli;
   const isProbing = useSettingsStore((state) => id in state.probingCliIds);
-  const isUsedBy = (slot: ChannelSlot) => (settings: AppSettings | null) => {
-    const target = settings?.[`${slot}Target`];
-    return target?.kind === 'external-cli' && target.cliInstanceId === id;
-  };
-  const servesAssistant = useSettingsStore(({ settings }) => isUsedBy('assistant')(settings));
-  const servesExpansion = useSettingsStore(({ settings }) => isUsedBy('expansion')(settings));
+  const servesAssistant = useServes('assistant', id);
+  const servesExpansion = useServes('expansion', id);
   const { probeCli, deleteCustomCli } = useSettingsStore.getState();
   const sign = SIGNS[probe.status] ?? SIGNS.error;
   const count = probe.status === 'ready' && probe.models.length > 0 ? ` · ${probe.models.length} 个模型` : '';
@@ -182,6 +173,12 @@ function Tool({ cli, onEdit }: { cli: CliInstance; onEdit(config: CustomCliConfi
     </li>
   );
 }
+
+const useServes = (slot: ChannelSlot, cliInstanceId: string): boolean =>
+  useSettingsStore(({ settings }) => {
+    const target = settings?.[`${slot}Target`];
+    return target?.kind === 'external-cli' && target.cliInstanceId === cliInstanceId;
+  });
 
 /** Takes the model that the writer last chose for this tool. */
 function assign(slot: ChannelSlot, cliInstanceId: string): void {
