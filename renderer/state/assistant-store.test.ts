@@ -78,7 +78,7 @@ describe('another book', () => {
     await endTurn();
     expect(bridge.waiting('assistant:getState')).toEqual([scopeOf('/乙')]);
     await bridge.answer('assistant:getState', runtimeOf('/乙'));
-    expect(store()).toMatchObject({ runtime: { bookRoot: '/乙' }, pendingScope: null, loading: false });
+    expect(store()).toMatchObject({ runtime: { bookRoot: '/乙' }, pendingScope: null });
   });
 
   test('also waits when the window had not heard of the turn yet', async () => {

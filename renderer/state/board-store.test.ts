@@ -46,13 +46,13 @@ describe('two changes under way', () => {
     await bridge.push('board:changed', { bookId: 'a', bookRoot: '/a', board: one });
     await bridge.answer('board:patch', one);
     expect(names()).toEqual(['1', '2', '3']);
-    expect(store().saving).toBe(true);
+    expect(store().saveStatus).toBe('saving');
     const theirs = boardOf(page('1'), page('2'), page('3'), page('4'));
     await bridge.push('board:changed', { bookId: 'a', bookRoot: '/a', board: both });
     await bridge.push('board:changed', { bookId: 'a', bookRoot: '/a', board: theirs });
     await bridge.answer('board:patch', both);
     expect(await Promise.all(changes)).toEqual([true, true]);
-    expect(store()).toMatchObject({ board: theirs, saving: false, saveStatus: 'saved' });
+    expect(store()).toMatchObject({ board: theirs, saveStatus: 'saved' });
   });
 
   test('the newest answer is shown, also when it comes first', async () => {
@@ -70,7 +70,7 @@ describe('two changes under way', () => {
     expect(await refused).toBe(false);
     await bridge.answer('board:patch', boardOf(page('1'), page('3')));
     expect(names()).toEqual(['1', '3']);
-    expect(store()).toMatchObject({ saveStatus: 'error', error: '磁盘已满', saving: false });
+    expect(store()).toMatchObject({ saveStatus: 'error', error: '磁盘已满' });
   });
 });
 
@@ -96,10 +96,9 @@ test('the book in view keeps its board while it is read again', async () => {
 });
 
 test('summaries gather from every outline that is read', async () => {
-  void store().loadOutlinePresetData('a', '/a', { relPaths: ['甲', '甲'] });
-  expect(bridge.waiting('board:getOutlinePresetData')).toMatchObject([{ relPaths: ['甲'] }]);
+  void store().loadOutlinePresetData('a', '/a');
   await bridge.answer('board:getOutlinePresetData', outline({ 甲: '新' }));
-  expect(store()).toMatchObject({ summariesByRelPath: { 甲: '新', 乙: '乙' }, presetLoading: false });
+  expect(store().summariesByRelPath).toEqual({ 甲: '新', 乙: '乙' });
 });
 
 test('a focused node brings its page forward, when the board has it', async () => {

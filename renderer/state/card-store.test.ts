@@ -44,13 +44,8 @@ test('a card saved for a book that went out of view does not show in the next on
 
 describe('floating cards', () => {
   test('are three at most, and those that still exist', async () => {
-    expect(['1', '2', '2', '3', '4'].map((id) => store().pinFloatingCard(id))).toEqual([
-      'pinned',
-      'pinned',
-      'already',
-      'pinned',
-      'limit',
-    ]);
+    const pinned = ['1', '2', '3', '4'].map((id) => store().toggleFloatingCard(id));
+    expect(pinned).toEqual(['pinned', 'pinned', 'pinned', 'limit']);
     await bridge.push('cards:changed', { bookId: 'a', bookRoot: '/a', collection: boxOf(card('1'), card('3')) });
     expect(store().floatingCardIds).toEqual(['1', '3']);
     const deleted = store().deleteCard('1');

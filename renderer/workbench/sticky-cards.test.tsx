@@ -37,7 +37,7 @@ beforeEach(async () => {
   store().initCardsSubscription();
   void store().loadCards('a', '/a');
   await bridge.answer('cards:list', boxOf(card()));
-  store().pinFloatingCard('1');
+  store().toggleFloatingCard('1');
   root = createRoot(document.body.appendChild(document.createElement('div')));
   act(() => root.render(<FloatingStickyCards />));
 });
