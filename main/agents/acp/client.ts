@@ -25,13 +25,6 @@ export interface AcpHandlers {
   onPermissionRequest?(params: AcpPermissionRequest): AcpPermissionOutcome | Promise<AcpPermissionOutcome>;
 }
 
-interface AcpAnswer {
-  text: string;
-  thought: string;
-  stopReason: string;
-  usage?: Message;
-}
-
 export interface SessionOptions {
   cwd?: string;
   mcpServers?: readonly object[];
@@ -92,16 +85,6 @@ export class AcpClient implements AcpConnection {
     return { sessionId, raw };
   }
 
-  async loadSession({
-    sessionId,
-    cwd = this.#options.cwd,
-    mcpServers = [],
-    signal,
-  }: SessionOptions & { sessionId: string }) {
-    const params = { sessionId, cwd, mcpServers };
-    return { sessionId, raw: record(await this.#request('session/load', params, this.#requestLimit, { signal })) };
-  }
-
   async setMode(sessionId: string, modeId: string, signal?: AbortSignal): Promise<void> {
     await this.#request('session/set_mode', { sessionId, modeId }, SETTING_TIMEOUT, { signal });
   }
@@ -120,21 +103,14 @@ export class AcpClient implements AcpConnection {
     sessionId: string,
     text: string,
     { timeoutMs = this.#requestLimit, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},
-  ): Promise<AcpAnswer> {
+  ): Promise<{ text: string; thought: string }> {
     const answer = { text: new AnswerText(), thought: new AnswerText() };
     this.#answers.set(sessionId, answer);
     try {
       const params = { sessionId, prompt: [{ type: 'text', text }] };
       const onCancel = () => this.cancel(sessionId);
-      const { stopReason, usage } = record(
-        await this.#request('session/prompt', params, timeoutMs, { signal, onCancel }),
-      );
-      return {
-        text: answer.text.text,
-        thought: answer.thought.text,
-        stopReason: typeof stopReason === 'string' ? stopReason : 'end_turn',
-        ...(isPlainObject(usage) && { usage }),
-      };
+      await this.#request('session/prompt', params, timeoutMs, { signal, onCancel });
+      return { text: answer.text.text, thought: answer.thought.text };
     } finally {
       if (this.#answers.get(sessionId) === answer) this.#answers.delete(sessionId);
     }
