@@ -16,7 +16,7 @@ let book: ScopedBook;
 beforeEach(() => {
   vault = temporaryFolder();
   mkdirSync(join(vault, '书'));
-  book = { workspaceRoot: vault, bookRoot: realPath(join(vault, '书')), bookId: '书', vaultDir: vault };
+  book = { workspaceRoot: vault, bookRoot: realPath(join(vault, '书')), bookId: '书' };
 });
 
 function write(files: Record<string, string>): void {

@@ -8,7 +8,6 @@ export interface EngineTool {
   description: string;
   /** A JSON schema. Arguments that do not fit are refused, and the tool does not run. */
   inputSchema: object;
-  readOnlyHint?: boolean;
 }
 
 /**
