@@ -169,6 +169,15 @@ test('an offered draft outlives saves until the writer decides, and can be saved
   expect(backEnd.drafts).toEqual([]);
 });
 
+test('what was kept while a text was typed is not offered after a crash that follows its save', async () => {
+  await state().loadFile();
+  state().edit('二稿');
+  crashedWith('二');
+  backEnd.hold('drafts:clear');
+  await state().handleSave();
+  expect(backEnd.drafts).toEqual([]);
+});
+
 test.each([
   ['was undone', () => state().edit('初稿')],
   ['an earlier version has replaced', () => state().takeRestored('从前', '#从前')],
