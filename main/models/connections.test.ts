@@ -174,6 +174,16 @@ test('a slot whose model was taken off its connection gets the default, a model 
   });
 });
 
+test('a slot that comes back to a connection does not get a model that was taken off it meanwhile', async () => {
+  await connections.saveConnection({ ...mine, defaultModel: 'retired', applyTo: 'both' });
+  const tool = { kind: 'external-cli', cliInstanceId: 'codex', modelId: '' } as const;
+  settings.setChannelTarget('assistant', tool);
+  settings.setChannelTarget('expansion', tool);
+  await connections.saveConnection(mine);
+  const remembered = { 'builtin-engine:mine': 'm' };
+  expect(settings.load()).toMatchObject({ assistantModelByChannel: remembered, expansionModelByChannel: remembered });
+});
+
 test('slots of a deleted connection move to the first one left, or to none', async () => {
   await connections.saveConnection(mine);
   await connections.saveConnection({ ...mine, id: 'kimi', apiKey: 'key', applyTo: 'both' });

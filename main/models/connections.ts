@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { isProviderId } from '#shared/model-channels';
+import { isProviderId, makeChannelKey } from '#shared/model-channels';
 import type {
   ConnectionTestResult,
   ListedApiConnection,
@@ -115,7 +115,7 @@ export class ApiConnectionManager {
     };
   }
 
-  /** Slots that used a model which the connection no longer has get its default. */
+  /** Slots that use a model which the connection no longer has get its default, now or when they come back to it. */
   async saveConnection(payload: SaveApiConnectionPayload): Promise<ListedApiConnection[]> {
     await this.vault.unlock({ toChange: true });
     this.store(payload);
@@ -134,11 +134,14 @@ export class ApiConnectionManager {
     const apiKey = trimmedText(payload.apiKey);
     if (!payload.clearApiKey && !apiKey && storedApiKey(this.vault, id)) assertSameEndpoint(existing, connection);
 
-    const { assistantTarget, expansionTarget } = this.settings.load();
-    const isRemoved = (model: string) =>
+    const before = this.settings.load();
+    const isRemoved = (model = '') =>
       existing?.enabledModels.includes(model) && !connection.enabledModels.includes(model);
     const orDefault = (slot: ChannelTarget) =>
       idOfConnection(slot) === id && isRemoved(slot.modelId) ? { ...slot, modelId: connection.defaultModel } : slot;
+    const channel = makeChannelKey(targetOf(connection));
+    const remembered = (models: Record<string, string>) =>
+      isRemoved(models[channel]) ? { [channel]: connection.defaultModel } : {};
     const newKeys = apiKey ? { ...keys, [secretKeyForApiConnection(id)]: apiKey } : {};
     this.#writeWithKeys(payload.clearApiKey ? withoutKeys(id) : newKeys, () => {
       this.settings.update({
@@ -146,8 +149,10 @@ export class ApiConnectionManager {
         apiConnections: existing
           ? connections.with(connections.indexOf(existing), connection)
           : [...connections, connection],
-        assistantTarget: orDefault(assistantTarget),
-        expansionTarget: orDefault(expansionTarget),
+        assistantTarget: orDefault(before.assistantTarget),
+        expansionTarget: orDefault(before.expansionTarget),
+        assistantModelByChannel: remembered(before.assistantModelByChannel),
+        expansionModelByChannel: remembered(before.expansionModelByChannel),
       });
       for (const slot of ['assistant', 'expansion'] as const) {
         if (payload.applyTo !== slot && payload.applyTo !== 'both') continue;
