@@ -7,7 +7,10 @@ import type { ApiProtocol } from './records/settings';
 export function endpointRoot(baseUrl: string, protocol: ApiProtocol): string {
   const address = baseUrl.trim().replace(/\/+$/, '');
   if (protocol === 'anthropic') return address.replace(/(\/v1)?\/messages$/, '').replace(/\/v1$/, '');
-  const root = address.replace(/\/chat\/completions$/, '');
+  const root = address
+    .replace(/\/(chat\/completions|responses)$/, '')
+    // Google's other paths speak another protocol, and say that the key is wrong.
+    .replace(/^(https:\/\/generativelanguage\.googleapis\.com)(\/(?!.*openai$).*)?$/, '$1/v1beta/openai');
   const hasPath = /^\w+:[\\/]*[^\\/]+[\\/]/.test(root);
   return hasPath ? root : `${root}/v1`;
 }

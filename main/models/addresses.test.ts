@@ -24,10 +24,16 @@ test.each([
   [`https://example.com/${'a'.repeat(2029)}`, false],
 ])('%s may be an endpoint: %s', (address, isValid) => expect(isValidEndpointBaseUrl(address)).toBe(isValid));
 
+const GOOGLE = 'https://generativelanguage.googleapis.com';
+
 test.each([
   ['https://a.example/v1/chat/completions/', 'openai', 'https://a.example/v1'],
   ['https://a.example/', 'gemini', 'https://a.example/v1'],
   ['https://a.example/api/paas/v4', 'openai', 'https://a.example/api/paas/v4'],
+  ['https://a.example/api/v3/responses', 'openai', 'https://a.example/api/v3'],
+  [GOOGLE, 'gemini', `${GOOGLE}/v1beta/openai`],
+  [`${GOOGLE}/v1beta/models`, 'gemini', `${GOOGLE}/v1beta/openai`],
+  [`${GOOGLE}/v1beta/openai/`, 'gemini', `${GOOGLE}/v1beta/openai`],
   ['https:\\\\a.example\\v1', 'openai', 'https:\\\\a.example\\v1'],
   ['https://a.example/v1/messages', 'anthropic', 'https://a.example'],
   ['https://a.example/proxy/messages', 'anthropic', 'https://a.example/proxy'],
