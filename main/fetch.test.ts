@@ -47,6 +47,12 @@ test('a redirect is refused', async () => {
   await expect(fetchWithoutRedirect(address)).rejects.toThrow('fetch failed');
 });
 
+test('who asks a plain server by https reads that', async () => {
+  const address = await serve((_, response) => response.end());
+  const asked = fetchWithoutRedirect(address.replace('http', 'https'));
+  await expect(asked).rejects.toMatchObject({ cause: { message: '这个端口不支持 https，本地服务请改用 http' } });
+});
+
 test('an answer without end is given up, and its server is told', async () => {
   let hasLeft = false;
   const address = await serve((_, response) => {

@@ -23,8 +23,11 @@ export const fetchWithoutRedirect: typeof fetch = async (address, init = {}) => 
     body: body as string | undefined,
     signal: signal ?? new AbortController().signal,
     resolve: (host) => lookup(host, { all: true }),
-  }).catch((cause) => {
+  }).catch((error: Error) => {
     signal?.throwIfAborted();
+    // Node names the lines of a library for this, also to a writer.
+    const isPlain = /wrong version number|packet length too long/.test(error.message);
+    const cause = isPlain ? new Error('这个端口不支持 https，本地服务请改用 http') : error;
     throw new TypeError('fetch failed', { cause });
   });
   const { statusCode: status = 0, statusMessage: statusText } = answer;

@@ -61,6 +61,8 @@ test('a saved key is used for its own endpoint only', async () => {
   expect(server.requests).toHaveLength(1);
 });
 
+const WRONG_KEY = '鉴权失败（401/403），请检查 API 密钥是否有效。';
+
 test.each([
   [{ apiKey: ' ' }, 'KEY_REQUIRED'],
   [{ model: ' ' }, 'MODEL_REQUIRED'],
@@ -71,13 +73,19 @@ test.each([
 });
 
 test.each([
-  [{ status: 401 }, 'HTTP_401', '鉴权失败（401/403），请检查 API 密钥是否有效。'],
+  [{ status: 401 }, 'HTTP_401', WRONG_KEY],
   [{ status: 402 }, 'HTTP_402', '账户余额不足（HTTP 402）。'],
   [{ status: 403, json: { message: 'Your balance is insufficient' } }, 'HTTP_402', '账户余额不足（HTTP 402）。'],
   [{ status: 403, json: { message: 'Model disabled.' } }, 'HTTP_403', '请求失败（HTTP 403）：Model disabled.'],
   [{ status: 500, json: 'key' }, 'HTTP_500', '请求失败（HTTP 500），请检查接口地址与模型名称。'],
   [{ json: { choices: [] } }, 'INVALID_RESPONSE', '接口未返回有效回复，请检查接口地址与模型名称。'],
-  [{ status: 302, headers: { location: '/v1/models' } }, 'NETWORK_ERROR', '连接失败：unexpected redirect'],
+  [{ status: 400, json: [{ error: { message: 'API Key not valid.' } }] }, 'HTTP_401', WRONG_KEY],
+  [{ status: 429 }, 'HTTP_429', '请求过于频繁或触发限流（HTTP 429），请稍后重试。'],
+  [
+    { status: 302, headers: { location: '/v1/models' } },
+    'NETWORK_ERROR',
+    '连接失败：连不上服务，请检查网络和接口地址（unexpected redirect）',
+  ],
   [{ json: 'x'.repeat(600_000) }, 'NETWORK_ERROR', '连接失败：服务端响应体过大（超过 512 KB 上限）。'],
 ])('the answer %o is %s', async (answer, errorCode, message) => {
   server.script.push(answer);

@@ -6,7 +6,7 @@ import { fetchWithoutRedirect } from '../fetch';
 import { textWithin } from '../text-within';
 import { timeLimit } from '../time-limit';
 import { type Endpoint, isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
-import { isAboutMoney, reasonBesideKey } from './engine/errors';
+import { reasonBesideKey, usualStatus } from './engine/errors';
 import { assertSendableKey, isKeyOptional } from './keys';
 
 const FETCH_MODELS_TIMEOUT_MS = 12_000;
@@ -46,6 +46,12 @@ const OF_CONNECTION: Messages = {
   noChoices: '接口未返回有效回复，请检查接口地址与模型名称。',
 };
 
+/** What has nothing to do with the address, the key or the model. */
+const OF_ACCOUNT: Partial<Record<number, string>> = {
+  402: '账户余额不足（HTTP 402）。',
+  429: '请求过于频繁或触发限流（HTTP 429），请稍后重试。',
+};
+
 /** The models that the endpoint offers. The message of an error is for the writer. */
 export async function listModels({ apiKey, ...endpoint }: ProbedEndpoint): Promise<ModelListResult> {
   const { protocol, baseUrl } = endpoint;
@@ -70,9 +76,7 @@ export async function listModels({ apiKey, ...endpoint }: ProbedEndpoint): Promi
     return { models, message: models.length > 0 ? `已获取 ${models.length} 个模型` : none };
   } catch (error) {
     if (signal.aborted) throw new Error('获取模型列表超时（>12s），请检查网络或接口地址。');
-    const reason = reasonOf(error);
-    // Whatever else fails here has a message for the writer.
-    throw (error as Error).cause ? new Error(`连不上服务，请检查网络和接口地址（${reason}）`) : error;
+    throw new Error(reasonOf(error));
   }
 }
 
@@ -91,12 +95,12 @@ async function requestModelsJson(
   const response = await fetchWithoutRedirect(url, { headers: headersFor(protocol, apiKey), signal });
   if (response.ok) return readResponseJsonWithLimit(response, MAX_MODELS_RESPONSE_BYTES);
   const refusal = await readRefusal(response, apiKey);
-  const { status } = response;
+  const status = usualStatus(response.status, refusal);
   const reason = status === 403 && reasonBesideKey(refusal);
   if (reason) throw new Error(`获取模型列表失败（HTTP 403）：${reason}`);
   if (status === 401 || status === 403) throw new Error(OF_CONNECTION.refused);
   if (status === 404) throw new Error('服务端未提供模型列表接口（HTTP 404），请在下方手动添加模型名称。');
-  throw new Error(`获取模型列表失败（HTTP ${status}），请检查接口地址与密钥。`);
+  throw new Error(OF_ACCOUNT[status] ?? `获取模型列表失败（HTTP ${status}），请检查接口地址与密钥。`);
 }
 
 /** The ids in the list that a server has sent, in whichever of the usual forms, sorted. */
@@ -149,12 +153,12 @@ export async function testEndpoint(
     const { response, refusal } = await askForReply(chatUrl(address, protocol), protocol, apiKey, model, signal);
     const latencyMs = elapsed();
     if (!response.ok) {
-      const status = isAboutMoney(refusal) ? 402 : response.status;
+      const status = usualStatus(response.status, refusal);
       const reason = reasonBesideKey(refusal);
       const message =
         {
+          ...OF_ACCOUNT,
           401: messages.refused,
-          402: '账户余额不足（HTTP 402）。',
           403: reason ? `请求失败（HTTP 403）：${reason}` : messages.refused,
         }[status] ?? messages.failed(status, refusal);
       return failed(`HTTP_${status}`, message, latencyMs);
@@ -216,10 +220,10 @@ function headersFor(protocol: ApiProtocol, apiKey: string): Record<string, strin
   return apiKey ? { authorization: `Bearer ${apiKey}` } : {};
 }
 
-/** `fetch` hides the reason of a failed connection in the error's cause. */
+/** Only a failed connection has a cause, which says why. Whatever else fails here has a message for the writer. */
 function reasonOf(error: unknown): string {
   const { message, cause } = error as Error;
-  return (cause instanceof Error && cause.message) || message;
+  return cause instanceof Error ? `连不上服务，请检查网络和接口地址（${cause.message}）` : message;
 }
 
 /** What a server says of its refusal; empty when that is long or cannot be read. Some servers repeat the key. */

@@ -4,7 +4,7 @@ import { isPlainObject } from '#shared/values';
 import { attempt } from '../../attempt';
 import { fetchWithoutRedirect } from '../../fetch';
 import { textWithin } from '../../text-within';
-import { isAboutMoney } from './errors';
+import { usualStatus } from './errors';
 import { type EngineModel, isOpenAiHost } from './model';
 import type { EngineTool } from './options';
 import { withoutRefused, withThoughts } from './refusals';
@@ -209,7 +209,8 @@ function describe(error: unknown): string {
   if (value) return describe(value);
   // Without the cause it would only say that a successful answer failed.
   if (cause instanceof Error && statusCode === 200) return describe(cause);
-  if (statusCode && isAboutMoney(responseBody)) return 'HTTP 402';
+  const status = statusCode && usualStatus(statusCode, responseBody);
+  if (status !== statusCode) return `HTTP ${status}`;
   // For any other form, web pages apart, its own words say more than the name of the status.
   const hasOwnWords = !data && /^\s*[^\s<]/.test(responseBody);
   const message = (hasOwnWords ? responseBody : error.message)

@@ -6,13 +6,17 @@ const MAX_MESSAGE_CHARS = 240;
 const MAX_SEARCHED_CHARS = 4000;
 
 /**
- * Whether a refusal is about money. Only some vendors have the status 402 for that; others send the one of a wrong key or
- * of too many requests, and the writer would look for the wrong thing.
+ * The status that most vendors give to such a refusal. For one about money others have the status of a wrong key or of
+ * too many requests, and for one about the key that of a bad request, and the writer would look for the wrong thing.
  */
-export const isAboutMoney = (refusal: string) =>
-  /insufficient.?(balance|quota)|balance.{0,9}(insufficient|too low)|overdue|arrearage|FreeTierOnly|any credits|available credits|余额不足|欠费/i.test(
-    refusal,
-  );
+export function usualStatus(status: number, refusal: string): number {
+  if (ABOUT_MONEY.test(refusal)) return 402;
+  return ABOUT_KEY.test(refusal) ? 401 : status;
+}
+
+const ABOUT_MONEY =
+  /insufficient.?(balance|quota)|balance.{0,9}(insufficient|too low)|overdue|arrearage|FreeTierOnly|any credits|available credits|余额不足|欠费/i;
+const ABOUT_KEY = /API key not valid|Incorrect API key/i;
 
 /** Vendors wrap what they say of an error in JSON, each in a form of its own. Beside a message, `error` is just a name. */
 const withoutWrapping = (refusal: string) =>
