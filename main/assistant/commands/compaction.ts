@@ -148,8 +148,7 @@ interface CompactPayload {
 /** An answer that is not the JSON that was asked for is itself the summary. */
 export function parseCompactPayload(raw: string): CompactPayload {
   const text = raw.trim();
-  const fenced = /```(?:json)?([\s\S]*?)```/i.exec(text)?.[1];
-  const parsed: unknown = attempt(() => JSON.parse(fenced ?? text));
+  const parsed: unknown = attempt(() => JSON.parse(objectIn(text)));
   const summary = isPlainObject(parsed) ? trimmedText(parsed.summary) : undefined;
   if (isPlainObject(parsed) && summary) {
     return {
@@ -166,6 +165,14 @@ export function parseCompactPayload(raw: string): CompactPayload {
     logBullets: bullets.join('\n') || '- 完成阶段性讨论并归档压缩。',
   };
 }
+
+/** The JSON in an answer. Many models put words around it, and write the lines of its texts as they are. */
+const objectIn = (text: string): string =>
+  text
+    .slice(text.indexOf('{'), text.lastIndexOf('}') + 1)
+    .split(/(?<!\\)"/)
+    .map((part, index) => (index % 2 ? part.replaceAll('\n', '\\n') : part))
+    .join('"');
 
 /**
  * The changes that the writer can still take back: only the messages offer that, and they go. Entries in the creation
