@@ -28,6 +28,8 @@ export async function listFilesForModel(
   await turn();
   const chapters = adapter.listChapters();
   await turn();
+  // A model takes the last one for the newest.
+  chapters.sort((a, b) => compareNames(a.path, b.path));
   const isWhole = total === materials.length && lengthOf({ materials, chapters }) <= MAX_CHARS;
   if (isWhole) return { materials, chapters };
 
@@ -44,16 +46,15 @@ export async function listFilesForModel(
 
 /** Goes on from both ends and from the open chapter until there is no room. */
 function chooseChapters(chapters: BookChapter[], room: { left: number }, openPath = ''): BookChapter[] {
-  const inOrder = chapters.toSorted((a, b) => compareNames(a.path, b.path));
-  const open = inOrder.findIndex(({ path }) => openPath === path || openPath.endsWith(`/${path}`));
+  const open = chapters.findIndex(({ path }) => openPath === path || openPath.endsWith(`/${path}`));
   const chosen = new Set<number>();
-  for (let step = 0; step < inOrder.length && room.left > 0; step++) {
-    for (const i of [step, inOrder.length - 1 - step, ...(open < 0 ? [] : [open - step, open + step])]) {
-      const chapter = inOrder[i];
+  for (let step = 0; step < chapters.length && room.left > 0; step++) {
+    for (const i of [step, chapters.length - 1 - step, ...(open < 0 ? [] : [open - step, open + step])]) {
+      const chapter = chapters[i];
       if (chapter && !chosen.has(i) && takes(room, chapter)) chosen.add(i);
     }
   }
-  return inOrder.filter((_, i) => chosen.has(i));
+  return chapters.filter((_, i) => chosen.has(i));
 }
 
 /** Whether the file still fits when so much room shall be left. */

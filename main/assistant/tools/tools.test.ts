@@ -215,6 +215,12 @@ test('a board can be taken back also when its cards cannot be read', async () =>
   expect(await run('board_patch', { ops })).toMatchObject({ changeId: 'c2', warnings });
 });
 
+test('chapters are told in the order in which they are read', async () => {
+  for (const name of ['第十章', '第二章', '第一章']) write(`正文/${name}.md`, '');
+  const { chapters } = (await run('book_list_files')) as { chapters: { title: string }[] };
+  expect(chapters.map(({ title }) => title)).toEqual(['第一章', '第二章', '第十章']);
+});
+
 test('a long list of files is told in part, with the chapters around the open one', async () => {
   for (let i = 1; i <= 400; i++) write(`正文/第${i}章 ${'长'.repeat(60)}.md`, '');
   for (let i = 1; i <= 300; i++) write(`设定/${i}.md`, `---\naliases: [${'别'.repeat(40)}]\n---\n`);
