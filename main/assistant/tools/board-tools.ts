@@ -27,7 +27,7 @@ export const BOARD_TOOLS: Record<string, Tool> = {
     return finishBookWrite(ctx, snapshot, summary, '更新故事看板配置', { warnings });
   }),
   board_patch: changesBook((ctx, { ops, summary }) => {
-    const { board, ...snapshot } = ctx.adapter.patchBoard(Array.isArray(ops) ? (ops as BoardPatchOp[]) : []);
+    const { board, ...snapshot } = patchBoard(ctx.adapter, Array.isArray(ops) ? (ops as BoardPatchOp[]) : []);
     const warnings = collectBoardLinkedWarnings(ctx.adapter, board);
     return finishBookWrite(ctx, snapshot, summary, '增量更新故事看板', { warnings });
   }),
@@ -68,6 +68,19 @@ export const BOARD_TOOLS: Record<string, Tool> = {
     return finishBookWrite(ctx, snapshot, args.summary, `删除卡片 · ${id}`, { deleted: true, id });
   }),
 };
+
+const OPERATION_FORM =
+  '每项写作 {"op":"upsertPlacement","placement":{…}}，页面、画框、连线则为 page、frame、edge，字段同 board_read；删除写作 {"op":"deletePlacement","id":"…"}。';
+
+/** Nothing tells a model what an operation looks like, until one of its own is refused. */
+function patchBoard(adapter: VaultBookAdapter, operations: BoardPatchOp[]) {
+  try {
+    return adapter.patchBoard(operations);
+  } catch (error) {
+    if (error instanceof Error && error.message.endsWith('patch operation')) error.message += `。${OPERATION_FORM}`;
+    throw error;
+  }
+}
 
 const cardId = ({ id }: Args) => required(id, '缺少卡片 id');
 const noSuchCard = (id: string) => new Error(`找不到指定卡片: ${id}`);

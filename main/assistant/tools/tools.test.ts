@@ -204,6 +204,8 @@ test('a board tells which of its cards and documents are missing', async () => {
     warnings: ['画布节点 p2 引用的卡片不存在: card-gone', 'linkedRelPath 指向的文件暂不存在: 设定/无.md'],
   });
   await expect(run('board_patch')).rejects.toMatchObject({ code: 'INVALID_BOARD_PATCH' });
+  const ops = [{ type: 'upsertPlacement', placement: place('p4', card.id) }];
+  await expect(run('board_patch', { ops })).rejects.toThrow('每项写作 {"op":"upsertPlacement"');
 });
 
 test('a board can be taken back also when its cards cannot be read', async () => {
