@@ -66,5 +66,20 @@ export function formatEngineRunnerError(raw: string, name: string): Error {
     const message = '模型流式响应在结束标记前意外截断（STREAM_TRUNCATED），已中止输出与工具执行';
     return Object.assign(new Error(message), { code: 'STREAM_TRUNCATED' });
   }
-  return new Error(describeModelFailure(raw, name, (reason) => `模型接口请求失败（${name}）：${reason}`).message);
+  const [, advice = ''] = ADVICE.find(([words]) => words.test(raw)) ?? [];
+  return new Error(
+    describeModelFailure(raw, name, (reason) => `模型接口请求失败（${name}）：${reason}${advice}`).message,
+  );
 }
+
+/** What the writer can do about refusals that mostly come in English. */
+const ADVICE: readonly [RegExp, string][] = [
+  [
+    /support.{0,9} tool|(tool|function).{0,20} not support|tools?.{0,9} requires/i,
+    '。这个模型不会使用工具，读不了作品，请换一个支持工具调用的模型。',
+  ],
+  [
+    /context.{0,9} (length|size|window)|(prompt|input) is too long|input (token|length)|token limit|超长/i,
+    '。内容超出了模型的上下文长度，请新建会话，或换一个上下文更长的模型；自己电脑上的模型可以在它的设置里调大。',
+  ],
+];

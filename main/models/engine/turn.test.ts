@@ -263,6 +263,18 @@ test.each([
 });
 
 test.each([
+  [400, 'registry.ollama.ai/library/gemma3:4b does not support tools', '请换一个支持工具调用的模型'],
+  [404, 'No endpoints found that support tool use.', '请换一个支持工具调用的模型'],
+  [400, '"auto" tool choice requires --enable-auto-tool-choice to be set', '请换一个支持工具调用的模型'],
+  [400, "This model's maximum context length is 8192 tokens.", '可以在它的设置里调大'],
+  [400, 'The number of tokens to keep is greater than the context length.', '可以在它的设置里调大'],
+  [400, 'prompt is too long: 210000 tokens > 200000 maximum', '可以在它的设置里调大'],
+])('HTTP %i with “%s” comes with advice', async (status, message, advice) => {
+  server.script.push({ status, json: { error: { message } } });
+  await expect(run(tools(() => 1))).rejects.toThrow(advice);
+});
+
+test.each([
   [['\n<th', 'ink>想', '一<想</thi', 'nk>\n', '\n雨停了', '。'], '想一<想', '雨停了。'],
   [['<think></think>雨'], '', '雨'],
   [['<think>想了太久</th'], '想了太久</th', ''],
