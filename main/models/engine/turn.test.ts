@@ -130,6 +130,12 @@ test('a tool runs also when the server sends its arguments as an object', async 
   expect(server.chats[1]!.body.messages.at(-2).tool_calls[0].function.arguments).toBe('{"path":"甲"}');
 });
 
+test.each(PROTOCOLS)('%s: an answer that became too long says so', async (protocol) => {
+  server.script.push({ thinking: '想', text: '她推开门', tooLong: true });
+  const { text } = await run({ connection: connect({ protocol }) });
+  expect(text).toBe('她推开门\n\n（回答达到长度上限，没有写完。可以发送「继续」，或调低思考强度）');
+});
+
 test('the tools of the last round run, and the writer is told that it was the last', async () => {
   server.fallback = () => ({ text: '再看', toolCalls: [{ name: 'read', args: { path: '甲' } }] });
   const execute = vi.fn(() => 1);

@@ -9,6 +9,7 @@ import type { EngineTool, EngineToolTable, EngineTurnOptions, EngineTurnResult }
 
 const DEFAULT_MAX_TOOL_ROUNDS = 14;
 const MAX_OUTPUT_TOKENS = 8192;
+const CUT_OFF = '\n\n（回答达到长度上限，没有写完。可以发送「继续」，或调低思考强度）';
 const ROUNDS_USED_UP = '\n\n（已达到单轮工具调用上限，请继续发送指令以推进下一步）';
 
 export async function runTurn<Context>(options: EngineTurnOptions<Context>): Promise<EngineTurnResult> {
@@ -47,7 +48,10 @@ export async function runTurn<Context>(options: EngineTurnOptions<Context>): Pro
       signal.throwIfAborted();
       throw formatEngineRunnerError((error as Error).message, model.name);
     }
-    if (answer.calls.length === 0) return turn;
+    if (answer.calls.length === 0) {
+      if (answer.isCut) write(CUT_OFF);
+      return turn;
+    }
 
     const content: ToolResult[] = [];
     for (const call of answer.calls) {
@@ -112,7 +116,7 @@ async function runTool<Context>(
   try {
     const tool = offered.find((candidate) => candidate.name === name);
     if (!tool) throw new Error(`未知工具: ${name}`);
-    if (call.args === undefined) throw new Error('工具参数不是有效的 JSON');
+    if (call.args === undefined) throw new Error('工具参数不是有效的 JSON。内容太长时会被截断，请分几次写');
     checkArguments(tool, args);
     const running = (toolTable as EngineToolTable<Context>).execute(toolContext as Context, name, args, signal);
     const value = await unlessAborted(running, signal);
