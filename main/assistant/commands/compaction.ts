@@ -18,7 +18,8 @@ import {
 import { oneLine } from '../threads';
 import { newMessage } from '../turn/messages';
 
-const TIME_LIMIT_MS = 60_000;
+/** A model that thinks, or runs on the writer's own computer, takes minutes. The writer can stop it. */
+const TIME_LIMIT_MS = 600_000;
 const MAX_DIGEST_CHARS = 20_000;
 const MAX_KEPT_CITATIONS = 12;
 const FALLBACK_TITLE = '会话压缩归档';
