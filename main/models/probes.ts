@@ -11,6 +11,8 @@ import { assertSendableKey, isKeyOptional } from './keys';
 
 const FETCH_MODELS_TIMEOUT_MS = 12_000;
 const TEST_TIMEOUT_MS = 15_000;
+/** A server on the writer's own computer loads the model first, and gives that up when nobody waits any more. */
+const LOADING_TIMEOUT_MS = 120_000;
 const MAX_MODELS_RESPONSE_BYTES = 2 * 1024 * 1024;
 const MAX_TEST_RESPONSE_BYTES = 512 * 1024;
 const MAX_ERROR_BODY_BYTES = 8 * 1024;
@@ -128,7 +130,7 @@ const isSafeModelId = (id: string) =>
 export async function testEndpoint(
   tested: Pick<ConnectionTestResult, 'connectionId' | 'providerId' | 'model'>,
   { apiKey, ...endpoint }: ProbedEndpoint,
-  { timeoutMs = TEST_TIMEOUT_MS, messages = OF_CONNECTION } = {},
+  { timeoutMs = isKeyOptional(endpoint) ? LOADING_TIMEOUT_MS : TEST_TIMEOUT_MS, messages = OF_CONNECTION } = {},
 ): Promise<ConnectionTestResult> {
   const { protocol, baseUrl } = endpoint;
   const { model } = tested;
