@@ -8,8 +8,8 @@ export interface StubReply {
   toolCalls?: { name: string; args?: unknown; id?: string }[];
   /** The model ended because its answer became too long. */
   tooLong?: boolean;
-  /** Why the answer ended, in the server's own word. */
-  end?: string;
+  /** Why the answer ended, in the server's own word. Null when it says only that it has. */
+  end?: string | null;
   /** An event behind everything else, in a form of the server's own. */
   event?: object;
   /** Milliseconds before each piece. */
@@ -72,8 +72,8 @@ const toolCallsOf = ({ toolCalls = [] }: StubReply) =>
     function: { name, arguments: typeof args === 'string' ? args : JSON.stringify(args) },
   }));
 
-const finishOf = ({ toolCalls, tooLong, end }: StubReply) =>
-  end ?? (tooLong ? 'length' : toolCalls ? 'tool_calls' : 'stop');
+const finishOf = ({ toolCalls, tooLong, end = tooLong ? 'length' : toolCalls ? 'tool_calls' : 'stop' }: StubReply) =>
+  end;
 
 const anthropic: Protocol = {
   stream(reply: StubReply) {

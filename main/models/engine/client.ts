@@ -235,7 +235,7 @@ const fetchStream: typeof fetch = async (address, init) => {
   if (/^\s*(error:\s*)?[{[<]/.test(Buffer.from(value).toString('latin1'))) {
     throw new Error(await textWithin(MAX_ERROR_BYTES, events, TOO_LONG));
   }
-  return new Response(events.pipeThrough(shortEvents()), answer);
+  return new Response(events.pipeThrough(soundEvents()), answer);
 };
 
 /** A bound for servers that refuse whatever they are sent. */
@@ -267,18 +267,26 @@ const MAX_ERROR_BYTES = 512 * 1024;
 const MAX_EVENT_BYTES = 2 * 2 ** 20;
 const TOO_LONG = '服务返回的内容过长，已停止接收';
 
-/** Ends a stream that has a longer event. */
-function shortEvents(): TransformStream<Uint8Array, Uint8Array> {
+/** Some servers say only that an answer has ended, and not why. The library would take it for cut off. */
+const STOP = Buffer.from('data: {"choices":[{"delta":{},"finish_reason":"stop"}]}\n\n');
+
+/** Ends a stream that has a longer event, and gives a whole answer a reason to have ended. */
+function soundEvents(): TransformStream<Uint8Array, Uint8Array> {
   let length = 0;
   let last = '';
+  let hasReason = false;
   return new TransformStream({
     transform(piece, out) {
       const text = last + Buffer.from(piece).toString('latin1');
       const end = Math.max(text.lastIndexOf('\n\n'), text.lastIndexOf('\n\r\n'));
       length = end < 0 ? length + piece.length : text.length - end;
       if (length > MAX_EVENT_BYTES) throw new Error(TOO_LONG);
-      last = text.slice(-2);
+      hasReason ||= /"finish_reason"\s*:\s*"/.test(text);
+      last = text.slice(-30);
       out.enqueue(piece);
+    },
+    flush(out) {
+      if (!hasReason && last.trimEnd().endsWith('[DONE]')) out.enqueue(STOP);
     },
   });
 }

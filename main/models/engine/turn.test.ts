@@ -313,6 +313,12 @@ test.each([
   }
 });
 
+test('an answer whose server says only that it has ended is whole', async () => {
+  const toolCalls = [{ name: 'read', args: { path: '甲' } }];
+  server.script.push({ text: '我看看', toolCalls, end: null }, { text: '，好了', end: null });
+  expect((await run(tools(() => 1))).text).toBe('我看看，好了');
+});
+
 test.each(PROTOCOLS)('%s: a stream that was cut off is no answer, and its tools do not run', async (protocol) => {
   const execute = vi.fn();
   for (const cut of [true, 'broken'] as const) {
