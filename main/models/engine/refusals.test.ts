@@ -3,6 +3,11 @@ import { cpuTime } from '../../../tests/cpu-time';
 import { reasonBesideKey } from './errors';
 import { withoutRefused } from './refusals';
 
+const strict = { additionalProperties: false };
+const tool = (name: string, parameters?: object) => ({
+  type: 'function',
+  function: { name, ...(parameters && { parameters }) },
+});
 const call = { role: 'assistant', tool_calls: [] };
 
 test.each([
@@ -33,6 +38,14 @@ test.each([
   [
     'The parameter max_tokens is not valid: expected a value <= 4096',
     [{ max_tokens: 8192 }, { max_tokens: 4096 }, {}, undefined],
+  ],
+  [
+    'Unknown name "additionalProperties" at \'tools[0].function_declarations[0].parameters\': Cannot find field.',
+    [
+      { tools: [tool('a', { properties: {}, ...strict }), tool('b', { properties: { path: {} }, ...strict })] },
+      { tools: [tool('a'), tool('b', { properties: { path: {} } })] },
+      undefined,
+    ],
   ],
   ['max_tokens: 8192 > 4096', [{ system: [], max_tokens: 8192 }, undefined]],
   ['Model Not Exist', [{ reasoning_effort: 'low', max_tokens: 8192 }, undefined]],

@@ -9,6 +9,7 @@ const SMALL_LIMIT = 4096;
  */
 export function withoutRefused(body: Body, refusal: string): Body | undefined {
   if (refusal.includes('reasoning_content')) return withThoughts(body);
+  if (/additionalProperties|OBJECT type/.test(refusal)) return withPlainTools(body);
   if (/reasoning|thinking|effort/i.test(refusal)) {
     const { reasoning_effort, reasoning, thinking, enable_thinking, output_config, ...rest } = body;
     // Some use tools only when they don't think, and do so unless they are told not to.
@@ -20,6 +21,22 @@ export function withoutRefused(body: Body, refusal: string): Body | undefined {
   if (!/max_\w{0,20}tokens/.test(refusal) || body.system) return undefined;
   const { max_tokens, max_completion_tokens, ...rest } = body;
   return Number(max_tokens) > SMALL_LIMIT ? { ...rest, max_tokens: SMALL_LIMIT } : ifShorter(rest, body);
+}
+
+interface SentTool {
+  function: { parameters?: { properties: object; additionalProperties?: boolean } };
+}
+
+/** Services that translate for Gemini pass on what its schemas don't have: a ban on other fields, and empty objects. */
+function withPlainTools(body: Body): Body | undefined {
+  const tools = (body.tools ?? []) as SentTool[];
+  if (!tools.some((tool) => tool.function.parameters?.additionalProperties === false)) return undefined;
+  const plain = ({ function: { parameters, ...called }, ...tool }: SentTool) => {
+    const { additionalProperties, ...schema } = parameters!;
+    const isEmpty = Object.keys(schema.properties).length === 0;
+    return { ...tool, function: isEmpty ? called : { ...called, parameters: schema } };
+  };
+  return { ...body, tools: tools.map(plain) };
 }
 
 const ifShorter = (rest: Body, body: Body) => (Object.keys(rest).length < Object.keys(body).length ? rest : undefined);
