@@ -11,7 +11,7 @@ const MAX_SEARCHED_CHARS = 4000;
  */
 export function usualStatus(status: number, refusal: string): number {
   if (ABOUT_MONEY.test(refusal)) return 402;
-  return ABOUT_KEY.test(refusal) ? 401 : status;
+  return status === 400 && ABOUT_KEY.test(refusal) ? 401 : status;
 }
 
 const ABOUT_MONEY =
