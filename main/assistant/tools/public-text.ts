@@ -5,6 +5,9 @@ import { sendWebRequest } from '../../web-request';
 
 const MAX_REDIRECTS = 5;
 
+/** Proxies that carry all connections of a computer give each host such an address, which leads only to that host. */
+const STAND_IN = /^198\.1[89]\./;
+
 interface Limits {
   maxChars: number;
   /** The message for a longer answer. */
@@ -25,7 +28,7 @@ export async function getPublicText(
   const { protocol } = new URL(address);
   const resolve = async (host: string) => {
     const found = await lookup(host, { all: true });
-    if (found.some((resolved) => isRefusedHost(resolved.address))) throw refusal(host);
+    if (found.some(({ address }) => !STAND_IN.test(address) && isRefusedHost(address))) throw refusal(host);
     return found;
   };
   let url = new URL(address);

@@ -1,9 +1,16 @@
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { executeBookMcpTool, type ToolExecutionContext } from '.';
 import { getPublicText } from './public-text';
 import { WebSearch } from './web-search';
+
+vi.mock('node:dns/promises', async (original) => {
+  const dns = await original<typeof import('node:dns/promises')>();
+  const lookup = async (host: string, options: { all: true }) =>
+    host === 'proxied.example' ? [{ address: '198.18.0.7', family: 4 }] : dns.lookup(host, options);
+  return { ...dns, lookup };
+});
 
 /** A search engine on this computer, where the program itself refuses to go. */
 async function engine(answer: RequestListener, isRefusedHost = (_host: string) => false) {
@@ -49,6 +56,12 @@ test('a search that leads into this computer or its network is refused', async (
     (host) => host === '10.0.0.1',
   );
   await expect(redirecting.search('雨')).rejects.toThrow('拒绝访问本机或内网地址: 10.0.0.1');
+});
+
+test('a search goes out where a proxy stands in for every host', async () => {
+  const search = new WebSearch('http://proxied.example/').search('雨', AbortSignal.timeout(100));
+  // Nobody answers there, unless this computer has such a proxy.
+  expect(JSON.stringify(await search.catch(String))).not.toContain('拒绝访问');
 });
 
 test('a search ends when it fails, grows too long or the turn is stopped', async () => {
