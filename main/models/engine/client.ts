@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { createAnthropic } from '@ai-sdk/anthropic';
-import { isPlainObject } from '#shared/values';
+import { isPlainObject, isText } from '#shared/values';
 import { attempt } from '../../attempt';
 import { fetchWithoutRedirect } from '../../fetch';
 import { textWithin } from '../../text-within';
@@ -144,9 +144,9 @@ export async function askModel(model: EngineModel, question: Question): Promise<
           break;
         }
         case 'error': {
-          const unread = callsWithObjects(part.error);
+          const unread = callsOfOwnForm(part.error);
           if (unread.length === 0) throw part.error;
-          for (const { id, function: called } of unread) call(id ?? randomUUID(), called.name, called.arguments);
+          for (const { id, name, args } of unread) call(id, name, args);
           break;
         }
         case 'finish': {
@@ -179,14 +179,19 @@ export async function askModel(model: EngineModel, question: Question): Promise<
 
 interface SentCall {
   id?: string;
-  function: { name: string; arguments: unknown };
+  function?: { name?: string; arguments?: unknown };
 }
 
-/** Some servers send the arguments of tools as objects, not as texts, and the library takes the event for an error. */
-function callsWithObjects(error: unknown): SentCall[] {
-  const { value } = Object(error) as { value?: { choices?: { delta?: { tool_calls?: SentCall[] } }[] } };
-  const calls = value?.choices?.[0]?.delta?.tool_calls ?? [];
-  return calls.every((call) => call.function?.name && isPlainObject(call.function.arguments)) ? calls : [];
+/** Some servers send one call without a list, or arguments as an object. The library takes such an event for an error. */
+function callsOfOwnForm(error: unknown) {
+  const { value } = Object(error) as { value?: { choices?: { delta?: { tool_calls?: SentCall | SentCall[] } }[] } };
+  const sent = [value?.choices?.[0]?.delta?.tool_calls ?? []].flat();
+  const calls = sent.map(({ id, function: called }) => {
+    const args = called?.arguments;
+    const read = isText(args) ? attempt<unknown>(() => JSON.parse(args)) : args;
+    return { id: id ?? randomUUID(), name: called?.name ?? '', args: read };
+  });
+  return calls.every(({ name, args }) => name && isPlainObject(args)) ? calls : [];
 }
 
 /** Texts that were cut in the middle of a character would make vendors refuse the request. */

@@ -121,12 +121,14 @@ test('an argument that is null counts as not given', async () => {
   expect(log).toContainEqual(expect.stringContaining('error read read undefined 工具参数无效'));
 });
 
-test('a tool runs also when the server sends its arguments as an object', async () => {
-  const sent = { index: 0, id: 'a', function: { name: 'read', arguments: { path: '甲' } } };
-  const event = { choices: [{ index: 0, delta: { role: 'assistant', tool_calls: [sent] } }] };
+test.each([
+  [[{ index: 0, id: 'a', function: { name: 'read', arguments: { path: '甲' } } }]],
+  [{ type: 'function', function: { name: 'read', arguments: '{"path":"甲"}' } }],
+])('a tool runs also when the server calls it in a form of its own: %j', async (tool_calls) => {
+  const event = { choices: [{ index: 0, delta: { role: 'assistant', tool_calls } }] };
   server.script.push({ text: '我看看', event, end: 'tool_calls' }, { text: '，好了' });
   const { text, log } = await run(tools(() => 1));
-  expect([text, log]).toEqual(['我看看，好了', expect.arrayContaining(['done read read 甲'])]);
+  expect([text, log]).toEqual(['我看看，好了', expect.arrayContaining([expect.stringMatching(/^done \S+ read 甲$/)])]);
   expect(server.chats[1]!.body.messages.at(-2).tool_calls[0].function.arguments).toBe('{"path":"甲"}');
 });
 
