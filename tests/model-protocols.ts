@@ -11,7 +11,7 @@ export interface StubReply {
   /** Why the answer ended, in the server's own word. Null when it says only that it has. */
   end?: string | null;
   /** An event behind everything else, in a form of the server's own. */
-  event?: object;
+  event?: object | null;
   /** Milliseconds before each piece. */
   delay?: number;
   /** Everything but the end has been sent when this is awaited. A client that aborts ends the wait. */

@@ -105,7 +105,7 @@ export class StubModelServer {
       if (reply.delay) await Promise.race([sleep(reply.delay), gone]);
       response.write(event);
     }
-    if (reply.event) response.write(`data: ${JSON.stringify(reply.event)}\n\n`);
+    if (reply.event !== undefined) response.write(`data: ${JSON.stringify(reply.event)}\n\n`);
     if (reply.hold) await Promise.race([reply.hold, gone]);
     if (reply.cut === 'broken') response.destroy();
     if (!reply.cut) response.write(end);

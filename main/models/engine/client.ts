@@ -145,7 +145,7 @@ export async function askModel(model: EngineModel, question: Question): Promise<
         }
         case 'error': {
           const unread = callsOfOwnForm(part.error);
-          if (unread.length === 0) throw part.error;
+          if (!unread) throw part.error;
           for (const { id, name, args } of unread) call(id, name, args);
           break;
         }
@@ -182,16 +182,27 @@ interface SentCall {
   function?: { name?: string; arguments?: unknown };
 }
 
-/** Some servers send one call without a list, or arguments as an object. The library takes such an event for an error. */
+/**
+ * The tool calls in an event that the library takes for an error, undefined when it is one. Some servers send a call
+ * without a list, or its arguments as an object. Others tell in an event of its own what an answer has cost, or that
+ * they are still there; these have no calls.
+ */
 function callsOfOwnForm(error: unknown) {
-  const { value } = Object(error) as { value?: { choices?: { delta?: { tool_calls?: SentCall | SentCall[] } }[] } };
-  const sent = [value?.choices?.[0]?.delta?.tool_calls ?? []].flat();
+  const { value } = Object(error) as { value?: unknown };
+  const { object, usage, choices } = Object(value) as {
+    object?: string;
+    usage?: object;
+    choices?: { delta?: { tool_calls?: SentCall | SentCall[] } }[] | null;
+  };
+  const isPartOfAnswer = usage || object === 'chat.completion.chunk';
+  if (value === null || choices === null || (!choices && isPartOfAnswer)) return [];
+  const sent = [choices?.[0]?.delta?.tool_calls ?? []].flat();
   const calls = sent.map(({ id, function: called }) => {
     const args = called?.arguments;
     const read = isText(args) ? attempt<unknown>(() => JSON.parse(args)) : args;
     return { id: id ?? randomUUID(), name: called?.name ?? '', args: read };
   });
-  return calls.every(({ name, args }) => name && isPlainObject(args)) ? calls : [];
+  return calls.length > 0 && calls.every(({ name, args }) => name && isPlainObject(args)) ? calls : undefined;
 }
 
 /** Texts that were cut in the middle of a character would make vendors refuse the request. */

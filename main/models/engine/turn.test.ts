@@ -315,6 +315,16 @@ test.each([
   }
 });
 
+test.each([
+  { object: 'chat.completion.chunk', choices: null, usage: {} },
+  { object: 'chat.completion.chunk' },
+  { id: 'usage-1', usage: {} },
+  null,
+])('the event %j says nothing, and the answer goes on', async (event) => {
+  server.script.push({ text: '雨停了', event });
+  expect((await run()).text).toBe('雨停了');
+});
+
 test('an answer whose server says only that it has ended is whole', async () => {
   const toolCalls = [{ name: 'read', args: { path: '甲' } }];
   server.script.push({ text: '我看看', toolCalls, end: null }, { text: '，好了', end: null });
