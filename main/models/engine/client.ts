@@ -188,14 +188,17 @@ interface SentCall {
  * they are still there; these have no calls.
  */
 function callsOfOwnForm(error: unknown) {
-  const { value } = Object(error) as { value?: unknown };
-  const { object, usage, choices } = Object(value) as {
+  const { value, text } = Object(error) as { value?: unknown; text?: string };
+  const { type, object, usage, choices } = Object(value) as {
+    type?: string;
     object?: string;
     usage?: object;
     choices?: { delta?: { tool_calls?: SentCall | SentCall[] } }[] | null;
   };
+  // Some send nothing but the time.
+  const isPing = value === null || type === 'ping' || (text !== undefined && /^[\d\s:.T-]*$/.test(text));
   const isPartOfAnswer = usage || object === 'chat.completion.chunk';
-  if (value === null || choices === null || (!choices && isPartOfAnswer)) return [];
+  if (isPing || choices === null || (!choices && isPartOfAnswer)) return [];
   const sent = [choices?.[0]?.delta?.tool_calls ?? []].flat();
   const calls = sent.map(({ id, function: called }) => {
     const args = called?.arguments;

@@ -319,6 +319,7 @@ test.each([
   { object: 'chat.completion.chunk', choices: null, usage: {} },
   { object: 'chat.completion.chunk' },
   { id: 'usage-1', usage: {} },
+  { type: 'ping' },
   null,
 ])('the event %j says nothing, and the answer goes on', async (event) => {
   server.script.push({ text: '雨停了', event });
