@@ -8,7 +8,7 @@ export interface StubReply {
   toolCalls?: { name: string; args?: unknown; id?: string }[];
   /** The model ended because its answer became too long. */
   tooLong?: boolean;
-  /** Why the answer ended, in the server's own word. Null when it says only that it has. */
+  /** Why the answer ended, in the server's own word. Null for a plain [DONE], which some add to Anthropic's end too. */
   end?: string | null;
   /** An event behind everything else, in a form of the server's own. */
   event?: object | null;
@@ -104,7 +104,8 @@ const anthropic: Protocol = {
       ],
       end:
         event('message_delta', { delta: { stop_reason: stopOf(reply) }, usage: { output_tokens: 1 } }) +
-        event('message_stop'),
+        event('message_stop') +
+        (reply.end === null ? 'data: [DONE]\n\n' : ''),
     };
   },
 

@@ -326,10 +326,10 @@ test.each([
   expect((await run()).text).toBe('雨停了');
 });
 
-test('an answer whose server says only that it has ended is whole', async () => {
+test.each(PROTOCOLS)('%s: an answer that ends with a plain [DONE] is whole', async (protocol) => {
   const toolCalls = [{ name: 'read', args: { path: '甲' } }];
   server.script.push({ text: '我看看', toolCalls, end: null }, { text: '，好了', end: null });
-  expect((await run(tools(() => 1))).text).toBe('我看看，好了');
+  expect((await run({ connection: connect({ protocol }), ...tools(() => 1) })).text).toBe('我看看，好了');
 });
 
 test.each(PROTOCOLS)('%s: a stream that was cut off is no answer, and its tools do not run', async (protocol) => {
