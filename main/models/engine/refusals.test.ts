@@ -47,6 +47,10 @@ test.each([
       undefined,
     ],
   ],
+  [
+    'However, you requested 17500 tokens (9308 in the messages, 8192 in the completion).',
+    [{ max_tokens: 8192 }, { max_tokens: 4096 }, {}, undefined],
+  ],
   ['max_tokens: 8192 > 4096', [{ system: [], max_tokens: 8192 }, undefined]],
   ['Model Not Exist', [{ reasoning_effort: 'low', max_tokens: 8192 }, undefined]],
 ])('after “%s” less is asked for', (refusal, bodies) => {

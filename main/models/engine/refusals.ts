@@ -18,7 +18,7 @@ export function withoutRefused(body: Body, refusal: string): Body | undefined {
     return ifShorter(rest, body);
   }
   // Anthropic's protocol, where the system's prompt has a field of its own, requires a limit.
-  if (!/max_\w{0,20}tokens/.test(refusal) || body.system) return undefined;
+  if (!/max_\w{0,20}tokens|in the completion/.test(refusal) || body.system) return undefined;
   const { max_tokens, max_completion_tokens, ...rest } = body;
   return Number(max_tokens) > SMALL_LIMIT ? { ...rest, max_tokens: SMALL_LIMIT } : ifShorter(rest, body);
 }
