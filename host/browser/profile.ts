@@ -12,12 +12,13 @@ const SETTINGS = {
 };
 
 /**
- * The address of the blank page with which a window of this size opens. The browser keeps the bounds of windows by
- * their addresses, so that each opens in its own.
+ * How the address of the blank page begins with which a window of this size opens. The browser keeps the bounds of
+ * windows by their addresses up to a question mark, so that each opens in its own. It also names the window so until the
+ * page is there.
  */
 export const blankAddress = (size: Size) => `data:${blankPath(size)}`;
 
-const blankPath = ({ width, height }: Size) => `text/html;size=${width}x${height},`;
+const blankPath = ({ width, height }: Size) => `text/html;size=${width}x${height}`;
 
 /**
  * Makes the folder of the browser's own data ready for a start. Only this program's browser ever works in it. Windows

@@ -1,5 +1,9 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
+import { temporaryFolder } from '../temporary-folder';
 import { Program } from './harness';
 import { Screen } from './screen';
 
@@ -92,5 +96,24 @@ describe.skipIf(!Screen.isInstalled)('in a visible window', () => {
     await screen.press('alt+F4');
     await main.getByRole('dialog', { name: '关闭窗口前保存未保存修改' }).waitFor();
     await isSeen(main);
+  });
+
+  test('in the dark theme, a window is dark from its first moment', async () => {
+    const frames = temporaryFolder();
+    const screen = await Screen.open(800, 600, frames);
+    const first = Program.start({ screen, settings: { theme: 'dark' } });
+    await (await first.mainPage()).getByText('全部作品').waitFor();
+    first.process.kill();
+    await first.exitCode();
+    // The picture ends the file, with four bytes for each point. This is the blue of one on the lower left.
+    const light = () => readFileSync(join(frames, 'Xvfb_screen0')).at(-4 * 200 * 800 + 4 * 100)!;
+    await expect.poll(light).toBe(0);
+
+    const program = Program.start({ screen, home: first.home });
+    onTestFinished(() => program.stop().finally(() => screen.close()));
+    const shelf = program.mainPage().then((page) => page.getByText('全部作品').waitFor());
+    let lightest = 0;
+    while (await Promise.race([shelf.then(() => false), setTimeout(5, true)])) lightest = Math.max(lightest, light());
+    expect(lightest).toBeLessThan(0x80);
   });
 });
