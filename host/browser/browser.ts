@@ -6,7 +6,7 @@ import { setTimeout } from 'node:timers/promises';
 import { Notices } from '../notices';
 import type { FoundWindow } from './frame';
 import { Pipe, type Session } from './pipe';
-import { type Bounds, DIALOG_SIZES, fitOnScreen, type Size } from './placement';
+import { type Bounds, DIALOG_SIZES, fitOnScreen, SCREEN_SIZE, type Size } from './placement';
 import { blankAddress, prepareProfile } from './profile';
 
 interface BrowserOptions {
@@ -268,11 +268,10 @@ export class Browser {
  * when the person has closed the window already.
  */
 async function setBounds(session: Session, wanted: Bounds, last: Session | null) {
-  const expression = '({ width: screen.availWidth, height: screen.availHeight })';
   try {
     const [{ windowId }, { result }, before] = await Promise.all([
       session.send<FoundWindow>('Browser.getWindowForTarget'),
-      session.send<{ result: { value: Size } }>('Runtime.evaluate', { expression, returnByValue: true }),
+      session.send<{ result: { value: Size } }>('Runtime.evaluate', { expression: SCREEN_SIZE, returnByValue: true }),
       last?.send<FoundWindow>('Browser.getWindowForTarget').catch(() => null),
     ]);
     const bounds = fitOnScreen(wanted, result.value, before?.bounds ?? null);

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { WindowOptions } from '../index';
-import type { Bounds, Place, Size } from './placement';
+import { type Bounds, type Place, SCREEN_SIZE, type Size, sizeOnScreen } from './placement';
 
 /** Window managers need a moment to change a window; who reads its state before finds the old one. */
 const SETTLES_MS = 100;
@@ -64,10 +64,18 @@ export class Frame {
     if (bounds.windowState !== 'normal') return;
     const { left, top, width, height } = bounds;
     this.bounds = { left, top, width, height };
-    const { minWidth, minHeight } = this.options;
-    if (width < minWidth || height < minHeight) {
-      await this.#setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) });
-    }
+    const least = { width: this.options.minWidth, height: this.options.minHeight };
+    if (width < least.width || height < least.height) await this.#enlarge(bounds, least);
+  }
+
+  /** A small screen may have less room than a window should have at least. */
+  async #enlarge({ width, height }: Size, least: Size): Promise<void> {
+    const screen = { expression: SCREEN_SIZE, returnByValue: true };
+    const found = await this.send<{ result: { value: Size } }>('Runtime.evaluate', screen);
+    if (!found) return;
+    const room = sizeOnScreen(least, found.result.value);
+    if (width >= room.width && height >= room.height) return;
+    await this.#setBounds({ width: Math.max(width, room.width), height: Math.max(height, room.height) });
   }
 
   /** Where the window stands on the screen; null when it is gone. */

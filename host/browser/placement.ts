@@ -19,14 +19,22 @@ export const TITLE_BAR_HEIGHT = 40;
 /** How far a new window stands beside the last one. */
 const STEP = 36;
 
+/** A script for a page: the size of its screen, without the system's bars. */
+export const SCREEN_SIZE = '({ width: screen.availWidth, height: screen.availHeight })';
+
+/** As much of a size as the screen has room for. */
+export const sizeOnScreen = ({ width, height }: Size, screen: Size): Size => ({
+  width: Math.min(width, screen.width),
+  height: Math.min(height, screen.height - TITLE_BAR_HEIGHT),
+});
+
 /**
  * The bounds of a new window: what is wanted, as far as the screen has room. Without a wanted place it stands beside
  * the last window, and where the screen ends at its top left. A window that has neither is placed by the system,
  * unless it fills the screen: then its title bar could lie outside.
  */
 export function fitOnScreen(wanted: Bounds, screen: Size, last: Place | null): Bounds {
-  const width = Math.min(wanted.width, screen.width);
-  const height = Math.min(wanted.height, screen.height - TITLE_BAR_HEIGHT);
+  const { width, height } = sizeOnScreen(wanted, screen);
   const mostLeft = screen.width - width;
   const mostTop = screen.height - height;
   const { left, top } = wanted;
