@@ -10,13 +10,13 @@ import { useWorkspaceStore } from '../state/workspace-store';
 import { ForeshadowSidebarPanel } from './foreshadow-panel';
 
 /** Shows the panel with one open hint, and returns what the back end is asked. */
-async function openPanel(activeRelPath: string | null): Promise<HeldBridge> {
+async function openPanel(activeRelPath: string | null, anchorText = '红线'): Promise<HeldBridge> {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   const bridge = new HeldBridge();
   const books = ['甲', '乙'].map((id) => ({ id, title: id, bookRoot: `/书库/${id}` }));
   const snapshot = { mode: 'vault', books, tree: [] } as unknown as WorkspaceSnapshot;
   useWorkspaceStore.setState({ snapshot, activeBookId: '甲', activeRelPath });
-  const item = { id: 'a', relPath: '正文/第一章.md', anchorText: '红线', status: 'open' } as ForeshadowItem;
+  const item = { id: 'a', relPath: '正文/第一章.md', anchorText, status: 'open' } as ForeshadowItem;
   useForeshadowStore.setState({ bookId: '甲', bookRoot: '/书库/甲', items: [item] });
 
   const root = createRoot(document.body.appendChild(document.createElement('div')));
@@ -48,4 +48,9 @@ test('the second click of a double one leaves the hint alone that has moved belo
   await click('删除伏笔', 2);
   expect(bridge.waiting('foreshadow:toggleStatus')).toEqual([]);
   expect(bridge.waiting('foreshadow:delete')).toEqual([]);
+});
+
+test.each(['红线', '“红线”'])('%s stands between one pair of quotation marks', async (anchorText) => {
+  await openPanel(null, anchorText);
+  expect(document.querySelector('q')!.textContent).toBe('“红线”');
 });
