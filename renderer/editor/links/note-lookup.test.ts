@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { BookNote } from '#shared/records/book';
-import { resolveWikiLinkTargetNote, scoreNoteMatch } from './note-lookup';
+import { resolveWikiLinkTargetNote, scoreNoteMatch, summaryOf } from './note-lookup';
 
 const note = (bookRelPath: string, more: Partial<BookNote> = {}): BookNote => {
   const name = bookRelPath.replace(/^.*\//, '').replace(/\.md$/, '');
@@ -41,4 +41,8 @@ test.each([
   ['李', -1],
 ])('%j finds 张三 with %d', (query, score) => {
   expect(scoreNoteMatch(zhang, query)).toBe(score);
+});
+
+test('a summary has no marks of headings', () => {
+  expect(summaryOf({ ...zhang, summary: '# 张三 守塔人。 ## 外貌 瘦。 C# 调' })).toBe('守塔人。 外貌 瘦。 C# 调');
 });
