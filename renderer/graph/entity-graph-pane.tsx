@@ -81,12 +81,15 @@ function BookGraph({ book }: { book: WorkspaceBook }) {
         <div ref={host} className="graph-stage" role="img" aria-label={`《${book.title}》人物与设定关系图谱`} />
         <div className="graph-notice">
           <ErrorNote>{error}</ErrorNote>
-          {!loading && !error && graph?.nodes.length === 0 && (
-            <p>
-              当前作品的 <code>人物/</code> 与 <code>设定/</code> 目录暂无 Markdown 实体卡
-            </p>
-          )}
         </div>
+        {!loading && !error && graph?.nodes.length === 0 && (
+          <p className="state">
+            <Graph className="icon" />
+            <span>
+              当前作品的 <code>人物/</code> 与 <code>设定/</code> 目录暂无 Markdown 实体卡
+            </span>
+          </p>
+        )}
         {hovered && <HoverCard node={hovered} />}
       </div>
     </section>
