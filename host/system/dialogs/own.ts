@@ -64,5 +64,5 @@ function sizeFor(question: MessageOptions): Size {
   const lines = wholeText(question)
     .split('\n')
     .reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / charactersInLine)), 0);
-  return { width, height: Math.max(height, Math.min(560, 150 + 20 * lines)) };
+  return { width, height: Math.max(height, Math.min(560, 110 + 20 * lines)) };
 }
