@@ -225,7 +225,7 @@ function headersFor(protocol: ApiProtocol, apiKey: string): Record<string, strin
 /** Only a failed connection has a cause, which says why. Whatever else fails here has a message for the writer. */
 function reasonOf(error: unknown): string {
   const { message, cause } = error as Error;
-  return cause instanceof Error ? `连不上服务，请检查网络和接口地址（${cause.message}）` : message;
+  return cause instanceof Error ? `连不上服务，请检查网络和接口地址（${cause.message || message}）` : message;
 }
 
 /** What a server says of its refusal; empty when that is long or cannot be read. Some servers repeat the key. */
