@@ -113,3 +113,9 @@ test('the focus that goes with a book goes to the next one', async () => {
   act(() => useWorkspaceStore.setState({ bookshelfCatalog: shelf(entry('甲'), entry('丙')) }));
   await vi.waitFor(() => expect(document.activeElement).toHaveProperty('title', '打开《丙》'));
 });
+
+test('a shelf whose folder is missing does not call itself empty', async () => {
+  await act(() => useWorkspaceStore.setState({ bookshelfCatalog: { ...shelf(), missingVaultPath: '/移动硬盘/书库' } }));
+  expect(document.querySelector('.home')!.textContent).toContain('/移动硬盘/书库');
+  expect(document.querySelector('.shelf-empty')).toBeNull();
+});
