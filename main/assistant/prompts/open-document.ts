@@ -1,6 +1,6 @@
 import type { ActiveDocumentPayload } from '#shared/records/assistant';
 import { cutText } from '#shared/text/cut';
-import { cleanPromptLine } from './text';
+import { cleanPromptLine, partNote } from './text';
 
 const MAX_PATH_CHARS = 260;
 const MAX_CONTENT_CHARS = 12_000;
@@ -11,6 +11,7 @@ interface DocumentExcerpt {
   /** Lines of the content, counted from 1. */
   startLine: number;
   endLine: number;
+  isPart: boolean;
 }
 
 /** The lines around the cursor, whole as long as the cursor's own line fits. */
@@ -21,7 +22,7 @@ export function buildActiveDocumentExcerpt(
 ): DocumentExcerpt {
   const text = typeof content === 'string' ? content.replace(/\r\n?/g, '\n') : '';
   const lines = text.split('\n');
-  if (text.length <= maxChars) return { excerpt: text, startLine: 1, endLine: lines.length };
+  if (text.length <= maxChars) return { excerpt: text, startLine: 1, endLine: lines.length, isPart: false };
 
   const cursor = Number.isFinite(cursorLine) ? Math.trunc(cursorLine as number) : 1;
   let from = Math.min(Math.max(cursor, 1), lines.length) - 1;
@@ -40,7 +41,7 @@ export function buildActiveDocumentExcerpt(
     grown = above || below;
   }
   const excerpt = cutText(lines.slice(from, to + 1).join('\n'), maxChars);
-  return { excerpt, startLine: from + 1, endLine: to + 1 };
+  return { excerpt, startLine: from + 1, endLine: to + 1, isPart: true };
 }
 
 /** The section of the prompt with the document in the editor; empty when there is nothing to show. */
@@ -48,10 +49,11 @@ export function openDocumentSection(document: ActiveDocumentPayload | undefined)
   const path = cleanPromptLine(document?.relPath, MAX_PATH_CHARS);
   if (!document || !path) return '';
   const content = typeof document.content === 'string' ? cutText(document.content, MAX_CONTENT_CHARS) : '';
-  const { excerpt, startLine, endLine } = buildActiveDocumentExcerpt(content, document.cursorLine);
+  const { excerpt, startLine, endLine, isPart } = buildActiveDocumentExcerpt(content, document.cursorLine);
   if (!excerpt.trim()) return '';
   const first = Number.isFinite(document.startLine) ? Math.trunc(document.startLine!) : 1;
   const shift = Math.max(first, 1) - 1;
   const unsaved = document.dirty ? ' · 未保存缓冲区' : '';
-  return `【当前打开文档：${path} (L${startLine + shift}-${endLine + shift}${unsaved})】\n${excerpt}`;
+  const note = isPart ? `\n\n${partNote('光标附近的部分')}` : '';
+  return `【当前打开文档：${path} (L${startLine + shift}-${endLine + shift}${unsaved})】\n${excerpt}${note}`;
 }

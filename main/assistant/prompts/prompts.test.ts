@@ -37,7 +37,7 @@ test('the system prompt tells what the book holds, within limits', () => {
   const adapter = new VaultBookAdapter(book);
   for (let day = 1; day <= 7; day++) adapter.appendLog({ title: `第${day}天`, content: '写了' });
   const full = system({ manuscriptWriteEnabled: true });
-  expect(full).toContain(`${'记'.repeat(3999)}\n\n`);
+  expect(full).toContain(`${'记'.repeat(3999)}\n（以上只是开头`);
   expect(full.match(/^- 设定.*/gm)).toHaveLength(60);
   expect(full).toContain('（共 75 份）：\n- 设定/10.md [setting] (aliases: 雾, 港)');
   expect(full).toContain('最近创作日志（最新 3 条）');
@@ -67,10 +67,14 @@ test('a long document is shown in whole lines around the cursor', () => {
   expect(buildActiveDocumentExcerpt(lines.join('\n'), -4).startLine).toBe(1);
   expect(buildActiveDocumentExcerpt(lines.join('\n'), 9999).endLine).toBe(400);
   expect(buildActiveDocumentExcerpt('𠮷'.repeat(2500), 1, 3001).excerpt).toBe('𠮷'.repeat(1500));
+  const activeDocument = { relPath: '正文/1.md', content: lines.join('\n'), cursorLine: 1 };
+  const prompt = buildUserTurnPrompt(null, { text: '这章怎么样', activeDocument }, []);
+  expect(prompt).toMatch(/字\n\n（以上只是光标附近的部分，其余没有附上）\n\n这章怎么样$/);
   expect(buildActiveDocumentExcerpt('a\nb', undefined)).toEqual({
     excerpt: 'a\nb',
     startLine: 1,
     endLine: 2,
+    isPart: false,
   });
 });
 
@@ -96,11 +100,12 @@ test('the prompt of a turn puts everything before the writer’s text', () => {
     'hints',
     '【当前打开文档：正文/ 1  .md (L41-42 · 未保存缓冲区)】\na\nb',
   ]);
-  expect(sections.slice(4, 8).map((section) => [section.slice(0, 14), section.length - 16])).toEqual([
-    ['【@提及文件：人物/甲.md', 4000],
-    ['【@提及文件：人物/乙.md', 4000],
-    ['【@提及文件：人物/丙.md', 4000],
-    ['【@提及文件：人物/丁.md', 2000],
+  const cut = (chars: number) => `（以上只是开头 ${chars} 字，其余没有附上）`;
+  expect(sections.slice(4, 8).map((section) => section.replace(/(.)\1{1000,}/, ({ length }) => `${length}`))).toEqual([
+    `【@提及文件：人物/甲.md】\n4000\n${cut(4000)}`,
+    `【@提及文件：人物/乙.md】\n4000\n${cut(4000)}`,
+    `【@提及文件：人物/丙.md】\n4000\n${cut(4000)}`,
+    `【@提及文件：人物/丁.md】\n2000\n${cut(2000)}`,
   ]);
   expect(sections.slice(8)).toEqual([
     '【引用选区：正文/1.md:L2-3】\n选中',

@@ -3,6 +3,7 @@ import type { ModeSpec } from '#shared/records/assistant';
 import type { SkillSummary } from '#shared/records/skills';
 import { cutText } from '#shared/text/cut';
 import type { VaultBookAdapter } from '../../book';
+import { beginningOf } from './text';
 
 const MAX_MEMORY_CHARS = 4000;
 const MAX_LOG_ENTRIES = 3;
@@ -33,7 +34,7 @@ export function buildBookSystemPrompt(options: SystemPromptOptions): string {
     ? [
         `你是《${bookTitle}》的 ${APP_NAME} 创作助手。请使用清晰、务实、中文自然表达回答，保持中立开放，不臆造书中未写明的内容。`,
         mode,
-        `本书 AGENTS.md（长期记忆与进度锚点）：\n${cutText(adapter.readMemory(), MAX_MEMORY_CHARS)}`,
+        `本书 AGENTS.md（长期记忆与进度锚点）：\n${beginningOf(adapter.readMemory(), MAX_MEMORY_CHARS)}`,
         logBlock(adapter),
         materialsBlock(adapter),
         skills,

@@ -12,6 +12,12 @@ export function cleanPromptLine(raw: unknown, maxLen: number): string {
   );
 }
 
+/** Stands after a part of a text. Without it a model takes the part for the whole, and also writes it back as such. */
+export const partNote = (part: string): string => `（以上只是${part}，其余没有附上）`;
+
+export const beginningOf = (text: string, maxLen: number): string =>
+  text.length > maxLen ? `${cutText(text, maxLen)}\n${partNote(`开头 ${maxLen} 字`)}` : text;
+
 /** All on one line, ending in "…" when something was cut off. */
 export function compactText(raw: unknown, maxLen: number): string {
   return ellipsis(

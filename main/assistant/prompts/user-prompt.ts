@@ -1,8 +1,8 @@
 import type { AssistantSendPayload } from '#shared/records/assistant';
-import { cutText } from '#shared/text/cut';
 import { attempt } from '../../attempt';
 import type { VaultBookAdapter } from '../../book';
 import { openDocumentSection } from './open-document';
+import { beginningOf } from './text';
 
 const MAX_MENTIONS = 8;
 const MAX_ALL_MENTIONS_CHARS = 14_000;
@@ -31,9 +31,10 @@ function mentionSections(adapter: Adapter, mentions: unknown): string[] {
   for (const mentioned of mentionedPaths(mentions)) {
     if (budget <= 0) break;
     const file = attempt(() => adapter.readBookFile(mentioned));
-    const excerpt = cutText(file?.content ?? '', Math.min(MAX_EXCERPT_CHARS, budget));
-    if (excerpt) sections.push(`【@提及文件：${file!.path}】\n${excerpt}`);
-    budget -= excerpt.length;
+    if (!file?.content) continue;
+    const max = Math.min(MAX_EXCERPT_CHARS, budget);
+    sections.push(`【@提及文件：${file.path}】\n${beginningOf(file.content, max)}`);
+    budget -= Math.min(file.content.length, max);
   }
   return sections;
 }
@@ -48,6 +49,6 @@ function attachmentSections(attachments: Payload['attachments']): string[] {
     const { relPath, startLine, endLine, text } = quoted ?? {};
     if (typeof text !== 'string' || !text.trim()) return [];
     const range = startLine && endLine ? `:L${startLine}-${endLine}` : '';
-    return `【引用选区：${relPath}${range}】\n${cutText(text, MAX_EXCERPT_CHARS)}`;
+    return `【引用选区：${relPath}${range}】\n${beginningOf(text, MAX_EXCERPT_CHARS)}`;
   });
 }
