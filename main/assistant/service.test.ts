@@ -80,6 +80,16 @@ test('what the writer adds to a document while the assistant works on it stays',
   expect(desk.read(path)).toBe('老船长，怕水。');
 });
 
+test('a memory that the model knows only in part from its prompt is not replaced', async () => {
+  const memory = `${'记'.repeat(4000)}结局`;
+  desk.write('雾港/AGENTS.md', memory);
+  const write = (text: string) => ({ toolCalls: [{ name: 'memory_write', args: { text } }] });
+  desk.model.script.push(write('记'), { toolCalls: [{ name: 'memory_read' }] }, write(`${memory}。`), { text: '好' });
+  const { toolSteps } = (await desk.send('更新进度')).activeThread.messages[1]!;
+  expect(toolSteps!.map(({ status }) => status)).toEqual(['error', 'done', 'done']);
+  expect(desk.read('AGENTS.md')).toBe(`${memory}。`);
+});
+
 test('a stopped answer keeps its text and its changes', async () => {
   const write = { name: 'book_write_file', args: { path: '大纲/总纲.md', content: '一' } };
   desk.model.script.push({ toolCalls: [write] }, { hold: forever });

@@ -5,7 +5,8 @@ import { cutText } from '#shared/text/cut';
 import type { VaultBookAdapter } from '../../book';
 import { beginningOf } from './text';
 
-const MAX_MEMORY_CHARS = 4000;
+/** How much of the book's memory the prompt shows. */
+export const MAX_MEMORY_CHARS = 4000;
 const MAX_LOG_ENTRIES = 3;
 const MAX_LOG_CHARS = 2000;
 const MAX_LISTED_MATERIALS = 60;

@@ -1,4 +1,6 @@
+import { AGENTS_FILENAME } from '#shared/book-folder';
 import type { AssistantSendPayload, BookRuntimeState } from '#shared/records/assistant';
+import { cutText } from '#shared/text/cut';
 import { messageOf } from '../../errors';
 import { followUp } from '../../follow-up';
 import { runEngineAssistantTurn } from '../../models';
@@ -9,7 +11,7 @@ import type { AssistantServices, StreamCallbacks, TurnAnswer } from '../given';
 import type { ManuscriptPermissionStore } from '../manuscript-permission';
 import type { CreateToolContext } from '../mcp';
 import type { AssistantModeStore } from '../modes';
-import { buildBookSystemPrompt, buildUserTurnPrompt } from '../prompts';
+import { buildBookSystemPrompt, buildUserTurnPrompt, MAX_MEMORY_CHARS } from '../prompts';
 import { BOOK_TOOL_TABLE } from '../tools';
 import { equip } from './equipment';
 import { assembleKbTurnContext } from './knowledge';
@@ -102,6 +104,9 @@ async function askChannel(asked: AssistantTurn, question: Question, stream: Stre
     manuscriptWriteEnabled,
     manuscriptBlockedByChannel,
   });
+  // Models know the memory from the prompt, and rewrite it without reading it.
+  const memory = entry.adapter?.readCurrentFileForConflictCheck(AGENTS_FILENAME);
+  if (memory) turn.textsRead.set(AGENTS_FILENAME, cutText(memory, MAX_MEMORY_CHARS));
   const userPrompt = buildUserTurnPrompt(entry.adapter, { ...payload, text }, [question.handoffXml, ...blocks]);
   const conversation = { systemPrompt, historyMessages, userPrompt, reasoningEffort: target.reasoningEffort };
 
