@@ -7,6 +7,7 @@ import type { WorkspaceSnapshot } from '#shared/records/workspace';
 import type { DiffLine } from '#shared/text/line-diff';
 import { useAssistantStore } from '../../state/assistant-store';
 import * as tabs from '../../state/dock-tabs';
+import { usePanelStore } from '../../state/panel-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { FileChangeDiffCard } from './file-change-diff-card';
 import { buildInlineDiffRows } from './inline-diff';
@@ -55,6 +56,14 @@ test('a changed file opens in its own book, also when the writer has gone to ano
   const place = await drawn(<FileChangeDiffCard change={change as never} />);
   place.querySelector<HTMLElement>('.change-path')!.click();
   expect(opened).toHaveBeenCalledExactlyOnceWith('夜航/正文/1.md');
+
+  // The editor refuses these two.
+  for (const relPath of ['.quilvane/board.json', '.quilvane/cards.json']) {
+    const place = await drawn(<FileChangeDiffCard change={{ ...change, relPath } as never} />);
+    place.querySelector<HTMLElement>('.change-path')!.click();
+  }
+  expect(usePanelStore.getState()).toMatchObject({ bottomDrawerOpen: true, rightRailTab: 'cards' });
+  expect(opened).toHaveBeenCalledOnce();
 });
 
 const step = (status: ToolStep['status'], more: Partial<ToolStep> = {}): ToolStep => ({

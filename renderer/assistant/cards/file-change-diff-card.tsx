@@ -4,12 +4,14 @@ import { ArrowCounterClockwise } from '#icon/ArrowCounterClockwise';
 import { CaretDown } from '#icon/CaretDown';
 import { CaretRight } from '#icon/CaretRight';
 import { FileText } from '#icon/FileText';
+import { BOARD_CONFIG_FILENAME, BOOK_CONFIG_DIR, CARDS_CONFIG_FILENAME } from '#shared/book-folder';
 import type { FileChange } from '#shared/records/assistant';
 import { DiffLines } from '../../controls/diff-lines';
 import { IconButton } from '../../controls/icon-button';
 import { useAssistantStore } from '../../state/assistant-store';
 import { newestOnly } from '../../state/bridge';
 import { openWorkspaceTab } from '../../state/dock-tabs';
+import { usePanelStore } from '../../state/panel-store';
 import { saveWholeDocument, useWorkspaceStore } from '../../state/workspace-store';
 import { buildInlineDiffRows } from './inline-diff';
 
@@ -22,6 +24,7 @@ interface FileChangeDiffCardProps {
 /** A file that the assistant has written: what changed in it, and the way back. */
 export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardProps) {
   const { changeId, relPath, addedLines, removedLines, diffLines, undone } = change;
+  const panel = PANELS[relPath];
   const [expanded, setExpanded] = useState(!undone);
   /** How many later changes of the file would be taken back too. The writer is asked about them. */
   const [confirmLaterCount, setConfirmLaterCount] = useState<number | null>(null);
@@ -75,8 +78,8 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
         <button
           type="button"
           className="change-path cut is-path"
-          title={`在主编辑器中打开 ${relPath}`}
-          onClick={() => open(relPath)}
+          title={panel?.title ?? `在主编辑器中打开 ${relPath}`}
+          onClick={panel?.open ?? (() => open(relPath))}
         >
           <bdi>{relPath}</bdi>
         </button>
@@ -114,6 +117,18 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
     </section>
   );
 }
+
+/** Where the writer sees the files that are no documents. */
+const PANELS: Record<string, { title: string; open(): void }> = {
+  [`${BOOK_CONFIG_DIR}/${BOARD_CONFIG_FILENAME}`]: {
+    title: '打开白板',
+    open: () => usePanelStore.setState({ bottomDrawerOpen: true }),
+  },
+  [`${BOOK_CONFIG_DIR}/${CARDS_CONFIG_FILENAME}`]: {
+    title: '打开卡片盒',
+    open: () => usePanelStore.getState().openRightRailTab('cards'),
+  },
+};
 
 function open(relPath: string): void {
   if (useWorkspaceStore.getState().snapshot) void openWorkspaceTab(inWorkspace(relPath));
