@@ -1,4 +1,3 @@
-import { compareNames } from '#shared/name-order';
 import type { BookChapter, BookMaterial, VaultBookAdapter } from '../../book';
 import { takeTurns } from '../../turns';
 
@@ -28,8 +27,6 @@ export async function listFilesForModel(
   await turn();
   const chapters = adapter.listChapters();
   await turn();
-  // A model takes the last one for the newest.
-  chapters.sort((a, b) => compareNames(a.path, b.path));
   const isWhole = total === materials.length && lengthOf({ materials, chapters }) <= MAX_CHARS;
   if (isWhole) return { materials, chapters };
 

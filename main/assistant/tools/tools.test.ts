@@ -217,10 +217,13 @@ test('a board can be taken back also when its cards cannot be read', async () =>
   expect(await run('board_patch', { ops })).toMatchObject({ changeId: 'c2', warnings });
 });
 
-test('chapters are told in the order in which they are read', async () => {
-  for (const name of ['第十章', '第二章', '第一章']) write(`正文/${name}.md`, '');
-  const { chapters } = (await run('book_list_files')) as { chapters: { title: string }[] };
-  expect(chapters.map(({ title }) => title)).toEqual(['第一章', '第二章', '第十章']);
+test('chapters and outlines are told in the order in which they are read', async () => {
+  for (const folder of ['正文', '大纲'])
+    for (const name of ['第十章', '第二章', '第一章']) write(`${folder}/${name}.md`, '');
+  const { chapters, materials } = (await run('book_list_files')) as Record<string, { title: string }[]>;
+  for (const files of [chapters!, materials!]) {
+    expect(files.map(({ title }) => title)).toEqual(['第一章', '第二章', '第十章']);
+  }
 });
 
 test('a long list of files is told in part, with the chapters around the open one', async () => {
