@@ -16,7 +16,9 @@ type Client = ReturnType<ReturnType<typeof createAnthropic>>;
 type Options = Parameters<Client['doStream']>[0];
 export type Message = Options['prompt'][number];
 type AssistantContent = Extract<Message, { role: 'assistant' }>['content'];
-export type ToolResult = Extract<Extract<Message, { role: 'tool' }>['content'][number], { type: 'tool-result' }>;
+export type ToolResult = Extract<Extract<Message, { role: 'tool' }>['content'][number], { type: 'tool-result' }> & {
+  output: { value: string };
+};
 
 /** Far more than any text has. Not every server keeps to the limit that it is given. */
 const MAX_CHARS_PER_TOKEN = 32;

@@ -138,12 +138,13 @@ test.each(PROTOCOLS)('%s: an answer that became too long says so', async (protoc
   expect(text).toBe('她推开门\n\n（回答达到长度上限，没有写完。可以发送「继续」，或调低思考强度）');
 });
 
-test('the tools of the last round run, and the writer is told that it was the last', async () => {
+test('the tools of the last round run, and both the model and the writer are told that it was the last', async () => {
   server.fallback = () => ({ text: '再看', toolCalls: [{ name: 'read', args: { path: '甲' } }] });
   const execute = vi.fn(() => 1);
   const { text } = await run({ ...tools(execute), maxToolRounds: 2 });
   expect(text).toBe('再看再看\n\n（已达到单轮工具调用上限，请继续发送指令以推进下一步）');
   expect([server.chats.length, execute.mock.calls.length]).toEqual([2, 2]);
+  expect(server.chats[1]!.body.messages.at(-1).content).toMatch(/^1\n\n（本轮只剩这一次回复/);
   await run({ ...tools(execute), maxToolRounds: 0 });
   expect(server.chats).toHaveLength(3);
 });

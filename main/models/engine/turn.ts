@@ -10,6 +10,7 @@ import type { EngineTool, EngineToolTable, EngineTurnOptions, EngineTurnResult }
 const DEFAULT_MAX_TOOL_ROUNDS = 14;
 const MAX_OUTPUT_TOKENS = 8192;
 const CUT_OFF = '\n\n（回答达到长度上限，没有写完。可以发送「继续」，或调低思考强度）';
+const LAST_ROUND = '\n\n（本轮只剩这一次回复，此后工具的结果不再返回。请写出已经得到的结论，并说明还有什么没做完）';
 const ROUNDS_USED_UP = '\n\n（已达到单轮工具调用上限，请继续发送指令以推进下一步）';
 
 export async function runTurn<Context>(options: EngineTurnOptions<Context>): Promise<EngineTurnResult> {
@@ -65,6 +66,8 @@ export async function runTurn<Context>(options: EngineTurnOptions<Context>): Pro
       write(ROUNDS_USED_UP);
       return turn;
     }
+    // What the model has read is lost with the end of the turn, so that the next one would begin again.
+    if (round === maxToolRounds - 1) content.at(-1)!.output.value += LAST_ROUND;
     messages.push(answer.message, { role: 'tool', content });
   }
 }
