@@ -63,6 +63,16 @@ test('the assistant reads, writes what it may, and every change is taken back', 
   );
 });
 
+test('the open document is read and changed under the name that the prompt gives it', async () => {
+  const path = '雾港/人物/林海.md';
+  const patch = { path, target: '船长', replacement: '大副' };
+  desk.model.script.push({ toolCalls: [{ name: 'book_read_file', args: { path } }] });
+  desk.model.script.push({ toolCalls: [{ name: 'book_patch_file', args: patch }] }, { text: '好' });
+  await desk.send('他是大副', { activeDocument: { relPath: path, content: '船长' } as never });
+  expect(promptOf(0)).toContain(`【当前打开文档：${path} `);
+  expect(desk.read('人物/林海.md')).toBe('大副');
+});
+
 test('what the writer adds to a document while the assistant works on it stays', async () => {
   const path = '人物/林海.md';
   const read = { toolCalls: [{ name: 'book_read_file', args: { path } }] };

@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { AGENTS_FILENAME } from '#shared/book-folder';
 import { type Args, contentOf, givenText, required, type Tool, textOf, trimmed } from './arguments';
 import { listFilesForModel } from './file-list';
@@ -22,14 +23,14 @@ export const changesBook = (run: (ctx: InBook, args: Args) => unknown): Tool =>
 /** The documents of the book, its memory, its creation log, and the skills of the turn. */
 export const DOCUMENT_TOOLS: Record<string, Tool> = {
   book_list_files: inBook(({ adapter, openDocumentPath }) => listFilesForModel(adapter, openDocumentPath)),
-  book_read_file: inBook(({ adapter, textsRead }, { path }) => {
-    const file = adapter.readBookFile(textOf(path));
-    if (file.existed && !file.truncated) textsRead.set(file.path, file.text);
+  book_read_file: inBook((ctx, args) => {
+    const file = ctx.adapter.readBookFile(pathInBook(ctx, args));
+    if (file.existed && !file.truncated) ctx.textsRead.set(file.path, file.text);
     return file;
   }),
 
   book_write_file: inBook((ctx, args) => {
-    const path = textOf(args.path);
+    const path = pathInBook(ctx, args);
     const content = contentOf(args, 'content');
     return guardedWrite(ctx, path, args.summary, '更新', (options) =>
       ctx.adapter.writeMaterialFile(path, content, {
@@ -42,7 +43,7 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
     );
   }),
   book_patch_file: inBook((ctx, args) => {
-    const path = textOf(args.path);
+    const path = pathInBook(ctx, args);
     const replacement = contentOf(args, 'replacement');
     return guardedWrite(ctx, path, args.summary, '修补', (options) =>
       ctx.adapter.patchMaterialFile(path, textOf(args.target), replacement, options),
@@ -71,6 +72,13 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
     return finishBookWrite(ctx, snapshot, '', `追加创作日志 · ${trimmed(title)}`, { entry });
   }),
 };
+
+/** In a vault, the prompt names the open document with the book's folder before it, and so models do. */
+function pathInBook({ adapter, openDocumentPath }: InBook, args: Args): string {
+  const path = textOf(args.path);
+  const folder = `${basename(adapter.bookRoot)}/`;
+  return openDocumentPath?.startsWith(folder) && path.startsWith(folder) ? path.slice(folder.length) : path;
+}
 
 const writeMemory = changesBook((ctx, { text, summary }) => {
   assertStillAsRead(ctx, AGENTS_FILENAME);
