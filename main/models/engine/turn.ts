@@ -82,8 +82,10 @@ function conversation(sent: EngineTurnOptions['historyMessages']): Message[] {
     const text = wellFormed(content);
     const last = messages.at(-1);
     if (!text.trim()) continue;
-    if (last?.role === role) last.content += `\n\n${text}`;
-    else messages.push({ role, content: text });
+    if (last?.role !== role) messages.push({ role, content: text });
+    else if (role === 'assistant') last.content += `\n\n${text}`;
+    // What the writer has stopped must not be done together with what they want now.
+    else messages.push({ role: 'assistant', content: '（没有回答）' }, { role, content: text });
   }
   if (messages[0]?.role === 'assistant') messages.unshift({ role: 'user', content: '（此前的对话已省略）' });
   return messages.map(({ role, content }) => ({ role, content: [{ type: 'text', text: content }] }));
