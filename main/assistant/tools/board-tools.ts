@@ -69,8 +69,12 @@ export const BOARD_TOOLS: Record<string, Tool> = {
   }),
 };
 
-const OPERATION_FORM =
-  '每项写作 {"op":"upsertPlacement","placement":{…}}，页面、画框、连线则为 page、frame、edge，字段同 board_read；删除写作 {"op":"deletePlacement","id":"…"}。';
+const OPERATION_FORM = [
+  '每项写作 {"op":"upsertPlacement","placement":{"id":"…","cardId":"…","position":{"x":280,"y":0}}}',
+  '连线写作 {"op":"upsertEdge","edge":{"id":"…","source":"…","target":"…"}}，两端是 placement 的 id',
+  '页面、画框则为 page、frame，字段同 board_read',
+  '删除写作 {"op":"deletePlacement","id":"…"}。',
+].join('；');
 
 /** Nothing tells a model what an operation looks like, until one of its own is refused. */
 function patchBoard(adapter: VaultBookAdapter, operations: BoardPatchOp[]) {

@@ -205,7 +205,11 @@ test('a board tells which of its cards and documents are missing', async () => {
   });
   await expect(run('board_patch')).rejects.toMatchObject({ code: 'INVALID_BOARD_PATCH' });
   const ops = [{ type: 'upsertPlacement', placement: place('p4', card.id) }];
-  await expect(run('board_patch', { ops })).rejects.toThrow('每项写作 {"op":"upsertPlacement"');
+  const { message: refusal } = await run('board_patch', { ops }).then(String, (error) => error);
+  const shown = refusal
+    .match(/{"op":"upsert.*?}}+/g)!
+    .map((op: string) => op.replace('"cardId":"…"', `"cardId":"${card.id}"`));
+  expect(await run('board_patch', { ops: shown.map((op: string) => JSON.parse(op)) })).toMatchObject({ ok: true });
 });
 
 test('a board can be taken back also when its cards cannot be read', async () => {
