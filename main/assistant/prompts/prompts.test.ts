@@ -67,7 +67,7 @@ test('a long document is shown in whole lines around the cursor', () => {
   expect(buildActiveDocumentExcerpt(lines.join('\n'), -4).startLine).toBe(1);
   expect(buildActiveDocumentExcerpt(lines.join('\n'), 9999).endLine).toBe(400);
   expect(buildActiveDocumentExcerpt('𠮷'.repeat(2500), 1, 3001).excerpt).toBe('𠮷'.repeat(1500));
-  const activeDocument = { relPath: '正文/1.md', content: lines.join('\n'), cursorLine: 1 };
+  const activeDocument = { relPath: '正文/1.md', content: lines.join('\n'), cursorLine: 1, dirty: false };
   const prompt = buildUserTurnPrompt(null, { text: '这章怎么样', activeDocument }, []);
   expect(prompt).toMatch(/字\n\n（以上只是光标附近的部分，其余没有附上）\n\n这章怎么样$/);
   expect(buildActiveDocumentExcerpt('a\nb', undefined)).toEqual({
