@@ -44,8 +44,10 @@ function toHistory({ kind, role, text, attachments, fileChanges }: AssistantMess
 
 /** The end must stay: “go on” continues there. */
 function withoutMiddle(text: string): string {
-  if (text.length <= MAX_MESSAGE_CHARS) return text;
-  return `${cutText(text, BEGINNING_CHARS)}\n[……]\n${keepEnd(text, MAX_MESSAGE_CHARS - BEGINNING_CHARS)}`;
+  const left = text.length - MAX_MESSAGE_CHARS;
+  if (left <= 0) return text;
+  const end = keepEnd(text, MAX_MESSAGE_CHARS - BEGINNING_CHARS);
+  return `${cutText(text, BEGINNING_CHARS)}\n（中间 ${left} 字没有附上）\n${end}`;
 }
 
 const noteOf = (name: string, items: readonly string[] = []) =>
