@@ -226,9 +226,7 @@ test.each(PROTOCOLS)('%s: the history becomes one that every vendor accepts', as
     ...systemPrompt,
     ['user', '（此前的对话已省略）'],
     ['assistant', '开场'],
-    ['user', '一'],
-    ['assistant', '（没有回答）'],
-    ['user', '二\uFFFD'],
+    ['user', '一\n\n（以上没有得到回答，请以下面的消息为准）\n\n二\uFFFD'],
     ['assistant', '答'],
     ['user', '你好'],
   ]);

@@ -11,6 +11,8 @@ const DEFAULT_MAX_TOOL_ROUNDS = 14;
 const MAX_OUTPUT_TOKENS = 8192;
 const CUT_OFF = '\n\n（回答达到长度上限，没有写完。可以发送「继续」，或调低思考强度）';
 const LAST_ROUND = '\n\n（本轮只剩这一次回复，此后工具的结果不再返回。请写出已经得到的结论，并说明还有什么没做完）';
+/** What the writer has stopped must not be done together with what they want now. */
+const UNANSWERED = '\n\n（以上没有得到回答，请以下面的消息为准）';
 const ROUNDS_USED_UP = '\n\n（已达到单轮工具调用上限，请继续发送指令以推进下一步）';
 
 export async function runTurn<Context>(options: EngineTurnOptions<Context>): Promise<EngineTurnResult> {
@@ -83,9 +85,7 @@ function conversation(sent: EngineTurnOptions['historyMessages']): Message[] {
     const last = messages.at(-1);
     if (!text.trim()) continue;
     if (last?.role !== role) messages.push({ role, content: text });
-    else if (role === 'assistant') last.content += `\n\n${text}`;
-    // What the writer has stopped must not be done together with what they want now.
-    else messages.push({ role: 'assistant', content: '（没有回答）' }, { role, content: text });
+    else last.content += `${role === 'user' ? UNANSWERED : ''}\n\n${text}`;
   }
   if (messages[0]?.role === 'assistant') messages.unshift({ role: 'user', content: '（此前的对话已省略）' });
   return messages.map(({ role, content }) => ({ role, content: [{ type: 'text', text: content }] }));
