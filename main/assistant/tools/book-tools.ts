@@ -24,8 +24,9 @@ export const changesBook = (run: (ctx: InBook, args: Args) => unknown): Tool =>
 export const DOCUMENT_TOOLS: Record<string, Tool> = {
   book_list_files: inBook(({ adapter, openDocumentPath }) => listFilesForModel(adapter, openDocumentPath)),
   book_read_file: inBook((ctx, args) => {
-    const file = ctx.adapter.readBookFile(pathInBook(ctx, args));
-    if (file.existed && !file.truncated) ctx.textsRead.set(file.path, file.text);
+    // Sent once: a model gets all that it has read again with each of its further steps.
+    const { text, ...file } = ctx.adapter.readBookFile(pathInBook(ctx, args));
+    if (file.existed && !file.truncated) ctx.textsRead.set(file.path, text);
     return file;
   }),
 
