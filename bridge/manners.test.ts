@@ -6,7 +6,8 @@ const hasFocus = vi.spyOn(document, 'hasFocus');
 beforeAll(() => keepBrowserOut('linux', { openWindow: () => {}, edit: () => {} }));
 
 const isRefused = (event: Event) => !window.dispatchEvent(event);
-const key = (key: string) => new KeyboardEvent('keydown', { key, ctrlKey: true, cancelable: true });
+const key = (key: string, modifier = 'ctrlKey') =>
+  new KeyboardEvent('keydown', { key, [modifier]: true, cancelable: true });
 
 function turnedWheel(): WheelEvent {
   const event = new WheelEvent('wheel', { cancelable: true });
@@ -22,4 +23,8 @@ test('the first turn of the wheel enlarges nothing, even when Control was presse
 
 test('Control and 0 bring a page back to its size; the other keys for that do nothing', () => {
   expect(['0', '+', '-'].map((name) => isRefused(key(name)))).toEqual([false, true, true]);
+});
+
+test('Shift and F10 open the menu of the page, F10 alone or with Control nothing', () => {
+  expect(['shiftKey', 'ctrlKey', ''].map((modifier) => isRefused(key('F10', modifier)))).toEqual([false, true, true]);
 });

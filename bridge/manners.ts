@@ -78,7 +78,8 @@ const MAC_SYSTEM = /^[qhm]$/i;
 function isBrowserShortcut(event: KeyboardEvent, isMac: boolean): boolean {
   const { key, shiftKey, altKey } = event;
   const command = isMac ? event.metaKey : event.ctrlKey;
-  if (/^F\d+$/.test(key)) return !(key === 'F4' && altKey);
+  // On keyboards without a menu key, Shift and F10 open the page's menus.
+  if (/^F\d+$/.test(key)) return !(key === 'F4' && altKey) && !(key === 'F10' && shiftKey);
   if (key === 'Escape') return shiftKey;
   // Brings a page that was enlarged all the same back to its size.
   if (command && key === '0') return false;
