@@ -86,6 +86,11 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
     await page.getByText(/^本章净字数/).click({ button: pressed });
     await caret();
   }
+  // What the text stands in takes the focus of a press beside it.
+  for (const frame of ['.subbar-end', '.sheet-head', '.dv-void-container']) {
+    await page.locator(frame).click({ position: { x: 2, y: 2 } });
+    await caret();
+  }
   await page.keyboard.press('Alt+B');
   await button('最大化铺满工作区').click();
   await page.keyboard.press('F11');
