@@ -91,9 +91,11 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
     await page.locator(frame).click({ position: { x: 2, y: 2 } });
     await caret();
   }
-  await tab('第12章 借灯').click({ button: 'right' });
-  await page.keyboard.press('Escape');
-  await caret();
+  for (const look of [() => button('字体').dblclick(), () => tab('第12章 借灯').click({ button: 'right' })]) {
+    await look();
+    await page.keyboard.press('Escape');
+    await caret();
+  }
   await page.keyboard.press('Alt+B');
   await button('最大化铺满工作区').click();
   await page.keyboard.press('F11');
