@@ -96,7 +96,10 @@ test('after the note of a hint the text goes on behind the passage', async () =>
   await press('Home', 'Shift+ArrowRight', 'Shift+ArrowRight', 'ContextMenu');
   await page.getByRole('menuitem', { name: '标记伏笔' }).click();
   await page.getByLabel('伏笔备注').and(page.locator(':focus')).waitFor();
-  await type('为什么是夜里');
+  await type('为什么');
+  // A press beside the field is none on the text.
+  await page.getByRole('heading', { name: '标记伏笔' }).click();
+  await type('是夜里');
   await press('Enter');
   await caretIsInText();
   await type('的风里');
