@@ -138,3 +138,9 @@ test('the arrow keys move a note', () => {
   }
   expect(store().floatingPositions['1']).toEqual({ x: x - 16, y: y + 16 });
 });
+
+test('a press beside its fields takes the keys from none of them', () => {
+  const isRefused = (element: Element) =>
+    !element.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true }));
+  expect([document.querySelector('footer')!, field('悬浮便签内容')].map(isRefused)).toEqual([true, false]);
+});
