@@ -165,6 +165,7 @@ test('the search in a chapter says how much it found and replaced, with Caps Loc
 
   await page.locator('.cm-line').last().click();
   await press('Control+f');
+  await page.locator('.cm-search').click({ position: { x: 2, y: 2 } });
   await page.keyboard.type('文');
   await press('Shift');
   const count = page.locator('.cm-search-count');

@@ -10,6 +10,7 @@ import {
 import { EditorState, type Extension } from '@codemirror/state';
 import { EditorView, type KeyBinding, keymap, ViewPlugin, type ViewUpdate } from '@codemirror/view';
 import { withoutColorTags } from '#shared/text/color-marks';
+import { holdFocus } from '../../controls/kept-focus';
 import { isInHiddenFrontMatter } from './front-matter';
 
 /** The search within a chapter, with the keys of word processors, and the number of places that it finds. */
@@ -18,7 +19,7 @@ export const chapterSearch = (): Extension => [
   keymap.of([...replaceKeys, ...searchKeymap.filter(({ key }) => key !== 'Mod-f')]),
   search(),
   visibleMatches,
-  promptFields,
+  steadyFields,
   searchCount,
 ];
 
@@ -60,13 +61,16 @@ function goToReplacement({ dom }: EditorView): boolean {
   return true;
 }
 
-/** CodeMirror reads the panel's fields when a key comes up, and so would miss what was pasted by the menu before Enter. */
-const promptFields = ViewPlugin.define(({ dom }) => {
+const steadyFields = ViewPlugin.define(({ dom }) => {
+  const listening = new AbortController();
+  // CodeMirror reads the fields when a key comes up, and so would miss what was pasted by the menu before Enter.
   const read = ({ target }: Event) => {
     if ((target as Element).matches('.cm-search .cm-textfield')) target!.dispatchEvent(new Event('change'));
   };
-  dom.addEventListener('input', read);
-  return { destroy: () => dom.removeEventListener('input', read) };
+  const press = (event: Event) => (event.target as Element).closest('.cm-search') && holdFocus(event);
+  dom.addEventListener('input', read, listening);
+  dom.addEventListener('mousedown', press, listening);
+  return { destroy: () => listening.abort() };
 });
 
 const PAUSE_MS = 60;
