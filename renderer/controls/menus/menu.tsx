@@ -10,8 +10,9 @@ interface MenuProps extends Omit<FloatingProps, 'ref'> {
 }
 
 /**
- * A menu of `MenuItem`s, used with the arrow keys. It also closes when the writer goes to another window. `back` gets
- * the focus however it closes, unless something else has taken it from the menu.
+ * A menu of `MenuItem`s, used with the arrow keys. It also closes when the writer goes to another window, and without
+ * a button when the window changes its size. `back` gets the focus however it closes, unless something else has taken it
+ * from the menu.
  */
 export function Menu({ takesFocus = true, className = '', back, ...props }: MenuProps) {
   const menu = useRef<HTMLDivElement>(null);
@@ -25,11 +26,13 @@ export function Menu({ takesFocus = true, className = '', back, ...props }: Menu
       if (element.contains(document.activeElement)) giveBack();
     };
   }, [takesFocus]);
+  const hasButton = props.opener !== undefined;
   useEffect(() => {
-    const blurred = () => close();
-    window.addEventListener('blur', blurred);
-    return () => window.removeEventListener('blur', blurred);
-  }, []);
+    const listening = new AbortController();
+    for (const event of hasButton ? ['blur'] : ['blur', 'resize'])
+      window.addEventListener(event, () => close(), listening);
+    return () => listening.abort();
+  }, [hasButton]);
   return (
     <Floating
       ref={menu}
