@@ -54,7 +54,7 @@ export function showTextMenu(event: MouseEvent, edit: (command: EditCommand) => 
  * popover that the text lies in.
  */
 export function watchTextMenu(): void {
-  window.addEventListener('mousedown', pressed, true);
+  for (const type of ['pointerdown', 'mousedown'] as const) window.addEventListener(type, pressed, true);
   window.addEventListener('keydown', typed, true);
   for (const type of ['blur', 'resize', 'scroll']) {
     window.addEventListener(type, (event) => event.target !== menu && close(), { capture: true, passive: true });
