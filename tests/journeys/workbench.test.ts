@@ -40,26 +40,26 @@ test('books open from the shelf, each in a tab of its own that finds its documen
 test('the menu of a tab puts it into a split and takes it back, with the caret in its text', async () => {
   await page.getByRole('treeitem', { name: '第13章 还灯' }).dblclick();
   await isSelected('第13章 还灯');
-  const choose = async (entry: string) => {
-    // On the way from the text to its tab, the keys pass the title.
-    await page.getByLabel('文档标题').and(page.locator('.dv-active-group *')).focus();
-    await tab('第13章 还灯').focus();
-    await page.keyboard.press('ContextMenu');
-    await page.getByRole('menuitem', { name: entry }).press('Enter');
-    await page.locator('.cm-content:focus', { hasText: '潮水退尽' }).waitFor();
-  };
+  const caret = () => page.locator('.cm-content:focus', { hasText: '潮水退尽' }).waitFor();
   await tab('第13章 还灯').click({ button: 'right' });
   await page.getByRole('menu').waitFor();
   await tab('第13章 还灯').click();
   await page.getByRole('menu').waitFor({ state: 'detached' });
-  await choose('在右侧分屏');
+  // On the way from the text to its tab, the keys pass the title.
+  await page.getByLabel('文档标题').and(page.locator('.dv-active-group *')).focus();
+  await tab('第13章 还灯').focus();
+  await page.keyboard.press('ContextMenu');
+  await page.getByRole('menuitem', { name: '在右侧分屏' }).press('Enter');
+  await caret();
   await isSelected('第12章 借灯');
   const border = page.getByRole('separator', { name: '分屏边界' });
   const before = Number(await border.getAttribute('aria-valuenow'));
   await border.focus();
   for (let press = 0; press < 5; press++) await page.keyboard.press('ArrowLeft');
   expect(Number(await border.getAttribute('aria-valuenow'))).toBeLessThan(before);
-  await choose('移到另一分屏');
+  await tab('第13章 还灯').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '移到另一分屏' }).click();
+  await caret();
   await tab('第12章 借灯').and(page.locator('[aria-selected=false]')).waitFor();
   await tab('第13章 还灯').press('Alt+ArrowLeft');
   const inOrder = () => page.locator('.doc-tab').allTextContents();
