@@ -96,6 +96,10 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
     await page.keyboard.press('Escape');
     await caret();
   }
+  const message = page.getByLabel('消息', { exact: true });
+  await message.click();
+  await page.getByRole('button', { name: /^切换主题/ }).dblclick();
+  await message.and(page.locator(':focus')).waitFor();
   await page.keyboard.press('Alt+B');
   await button('最大化铺满工作区').click();
   await page.keyboard.press('F11');
@@ -107,7 +111,7 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
   // The Tab key passes the field for a question.
   await page.getByTitle(/^发送时将附带/).focus();
   await page.keyboard.press('Tab');
-  await page.getByLabel('消息', { exact: true }).and(page.locator(':focus')).waitFor();
+  await message.and(page.locator(':focus')).waitFor();
   await button('收起左侧目录栏').focus();
   await page.keyboard.press('Enter');
   await caret();
