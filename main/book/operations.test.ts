@@ -24,13 +24,9 @@ const scans = { scanBookAutoOutline: vi.fn(), scanOutlinePresetData: vi.fn(), bu
 
 const done = (data: unknown) => ({ ok: true, data });
 const refused = (code: string) => expect.objectContaining({ ok: false, code });
-/** Changes of a card box are told a moment later. */
+/** Who asks for a change has heard of it before the answer comes. Other changes of a card box are told a moment later. */
+const ask = (window: ScriptedWindow, channel: string, sent: unknown) => host.request(window, channel, sent);
 const untilTold = () => new Promise((told) => setImmediate(told));
-const ask = async (window: ScriptedWindow, channel: string, sent: unknown) => {
-  const answer = await host.request(window, channel, sent);
-  await untilTold();
-  return answer;
-};
 /** What a window was told since it was last asked, in short. */
 const heard = (window: ScriptedWindow) => window.sent.splice(0).map(({ channel }) => channel);
 function write(path: string, content: string | Buffer = '') {
@@ -129,6 +125,7 @@ test('pages and cards of old canvases are there for whoever asks first, and reac
     const node = { id: 'n', type: 'text', text: name, x: 0, y: 0, width: 10, height: 10 };
     write(`甲/白板/${name}.canvas`, JSON.stringify({ nodes: [node], edges: [] }));
     await ask(main, channel, { bookId: '甲' });
+    await untilTold();
     expect([heard(main), heard(board)]).toEqual([told, told]);
   }
   expect(await ask(board, 'cards:list', { bookId: '甲' })).toMatchObject(done({ cards: [{}, { title: '新' }] }));

@@ -16,19 +16,19 @@ export function registerCardIpcHandlers(ipc: IpcRegistry, windows: MainWindowMan
       followUp('reading the board for its cards', () => readVaultBoard(book.bookRoot, whenBroughtOver(windows, book)));
       return readBookCards(book.bookRoot);
     }),
-    'cards:upsert': ofBook((book, { input }) => {
+    'cards:upsert': ofBook(async (book, { input }) => {
       const { collection, card } = upsertBookCard(book.bookRoot, input);
-      announceCards(windows, book, collection);
+      await announceCards(windows, book, collection);
       return { collection, card };
     }),
-    'cards:delete': ofBook((book, { id }) => {
+    'cards:delete': ofBook(async (book, { id }) => {
       const { collection, deleted } = deleteBookCard(book.bookRoot, id);
-      if (deleted) announceCards(windows, book, collection);
+      if (deleted) await announceCards(windows, book, collection);
       return { collection, deleted };
     }),
-    'cards:exportToMd': ofBook((book, request) => {
+    'cards:exportToMd': ofBook(async (book, request) => {
       const exported = exportBookCardToMarkdown(book.bookRoot, request);
-      if (exported.collection) announceCards(windows, book, exported.collection);
+      if (exported.collection) await announceCards(windows, book, exported.collection);
       return exported;
     }),
   });
