@@ -1,6 +1,6 @@
 import { type FocusEvent, type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { BookCard } from '#shared/records/cards';
-import { useCardDraft } from '../state/card-draft';
+import { useRevocableDraft } from '../state/card-draft';
 import { handleStopInlineEdit } from './card-actions';
 
 /**
@@ -8,7 +8,7 @@ import { handleStopInlineEdit } from './card-actions';
  * former text back.
  */
 export function useStickyCardInlineEdit(placementId: string, card: BookCard, prefers: 'title' | 'body') {
-  const { title, content, draft } = useCardDraft(card.id);
+  const { title, content, draft } = useRevocableDraft(card.id);
   const commit = () => void handleStopInlineEdit(placementId, draft.finish());
   const cancel = () => void handleStopInlineEdit(placementId, draft.discard());
   const root = useRef<HTMLDivElement>(null);

@@ -69,7 +69,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await act(async () => root.unmount());
-  while (saves().length > 0) await saved({});
+  while (saves().length > 0) await saved(saves()[0]!);
 });
 
 test('what was written on a card is saved when its page disappears, into the book in which it was begun', async () => {

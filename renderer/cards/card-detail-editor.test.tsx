@@ -50,7 +50,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await act(async () => root.unmount());
-  while (inputs().length > 0) await answer();
+  while (inputs().length > 0) await answer({ ...card, ...inputs()[0] } as BookCard);
   vi.useRealTimers();
 });
 

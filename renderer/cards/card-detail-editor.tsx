@@ -14,7 +14,7 @@ import { UnsavedChangesDialog } from '../controls/dialogs/unsaved-changes-dialog
 import { ColorDots } from '../controls/fields/color-dots';
 import { ErrorNote } from '../controls/notes';
 import { PathToken } from '../controls/path-token';
-import { useCardDraft } from '../state/card-draft';
+import { useRevocableDraft } from '../state/card-draft';
 import { useCardStore } from '../state/card-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { CARD_PALETTE_NAMES } from './card-colors';
@@ -37,7 +37,7 @@ export function CardDetailEditorModal({ card, isPopout = false, ...props }: Card
   const snapshot = useWorkspaceStore((state) => state.snapshot);
   const book = useWorkspaceStore(activeBook);
   const isPinned = useCardStore((state) => state.floatingCardIds.includes(card.id));
-  const { title, content, color, tags, error, draft } = useCardDraft(card.id);
+  const { title, content, color, tags, error, draft } = useRevocableDraft(card.id);
   const [isLeaving, setIsLeaving] = useState(false);
   const { busy, choose } = useOneChoice<'save' | 'export'>();
   const saving = busy !== null;

@@ -2,7 +2,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BookCardColor } from '#shared/records/cards';
 import { dice } from '../../tests/dice';
 import { CardDraft, type CardEdits } from './card-draft';
-import { saveHeldBackEdits } from './held-back-edits';
 
 /** A card on which somebody writes, and a back end that answers when it is told to. */
 class Desk {
@@ -11,7 +10,6 @@ class Desk {
   readonly #waiting: (() => void)[] = [];
   isFull = false;
   readonly draft = new CardDraft(
-    '1',
     () => this.card,
     (edits) => {
       this.sent.push(edits);
@@ -102,7 +100,7 @@ test.each<[string, (desk: Desk) => unknown, CardEdits[], CardEdits]>([
       await desk.write({ content: '出' });
       desk.draft.type({ content: '出海' });
       await desk.answer();
-      void saveHeldBackEdits();
+      void desk.draft.autosave();
     },
     [{ content: '出' }, { content: '出海' }],
     { content: '出海' },

@@ -9,11 +9,11 @@ import { samePathHere } from './workspace-path';
 type Card = Pick<BookCard, 'id' | 'title' | 'content' | 'color' | 'tags'>;
 export type CardEdits = Partial<Omit<Card, 'id'>>;
 
-/** The drafts with edits that are not stored yet. Whoever opens such a card again goes on with them. */
-const unsaved = new Set<CardDraft>();
+/** The drafts of this window, by book and card: wherever a card is written, it is one text. */
+const drafts = new Map<string, CardDraft>();
 
 onLeaving(async () => {
-  const saved = await Promise.all([...unsaved].map((draft) => draft.autosave()));
+  const saved = await Promise.all([...drafts.values()].map((draft) => draft.autosave()));
   return !saved.includes(false);
 });
 
@@ -40,7 +40,6 @@ export class CardDraft {
   #limit?: ReturnType<typeof setTimeout>;
 
   constructor(
-    readonly key: string,
     /** Returns the card as it is at this moment. A new one has no id yet. */
     readonly now: () => Card,
     readonly store: (edits: CardEdits) => Promise<{ ok: true; card: Card } | { ok: false; error: string }>,
@@ -59,7 +58,7 @@ export class CardDraft {
 
   /** The card is saved `pause` ms after the last key, and no later than `HELD_BACK_MS` after the first. */
   type(edits: CardEdits, pause = HELD_BACK_MS): void {
-    this.#put({ typed: { ...this.state.getState().typed, ...edits } });
+    this.state.setState(({ typed }) => ({ typed: { ...typed, ...edits } }));
     clearTimeout(this.#pause);
     this.#pause = setTimeout(this.autosave, pause);
     this.#limit ??= setTimeout(this.autosave, HELD_BACK_MS);
@@ -76,13 +75,8 @@ export class CardDraft {
 
   #end(edits: CardEdits): Promise<boolean> {
     this.#former = {};
-    this.#put({ typed: {}, finished: { ...this.state.getState().finished, ...edits } });
+    this.state.setState(({ finished }) => ({ typed: {}, finished: { ...finished, ...edits } }));
     return this.#save();
-  }
-
-  #put(change: Partial<typeof NOTHING>): void {
-    unsaved.add(this);
-    this.state.setState(change);
   }
 
   async #save(): Promise<boolean> {
@@ -108,7 +102,6 @@ export class CardDraft {
       this.state.setState({ typed: { ...now.finished, ...now.typed }, finished: {}, error: answer.error });
       return false;
     }
-    if (now.typed === typed && now.finished === finished) unsaved.delete(this);
     const rest = now.finished === finished ? {} : unlike(now.finished, answer.card);
     // A blank at the end of a title is not stored, but the writer may be about to go on after it.
     this.state.setState({ typed: unlike(now.typed, { ...answer.card, ...rest }), finished: rest, error: null });
@@ -128,15 +121,20 @@ const unlike = (fields: CardEdits, others: CardEdits): CardEdits =>
 
 /** The draft of a card of the current book, or without an id of a new one. It stays with that book. */
 export function draftOf(id = ''): CardDraft {
-  const { bookId, bookRoot, upsertCardForBook } = useCardStore.getState();
+  const { bookRoot, upsertCardForBook } = useCardStore.getState();
   const key = `${bookRoot}\n${id}`;
-  const begun = [...unsaved].find((draft) => draft.key === key);
-  if (begun) return begun;
+  const begun = drafts.get(key);
+  // The draft of a new card goes on as that of the card that it has become.
+  if (begun?.now().id === id) return begun;
 
+  let bookId: string | null = null;
   let card: Card = { id, title: '', content: '', color: 'yellow', tags: [] };
   function now() {
-    const { bookRoot: inView, cards } = useCardStore.getState();
-    if (samePathHere(inView, bookRoot)) card = cards.find((each) => each.id === card.id) ?? card;
+    const book = useCardStore.getState();
+    if (!samePathHere(book.bookRoot, bookRoot)) return card;
+    // A book that is opened from its own folder has another id than in the folder around it.
+    bookId = book.bookId;
+    card = book.cards.find((each) => each.id === card.id) ?? card;
     return card;
   }
   async function store(edits: CardEdits) {
@@ -149,7 +147,9 @@ export function draftOf(id = ''): CardDraft {
     else flashStatus(stored.error);
     return stored;
   }
-  return new CardDraft(key, now, store);
+  const draft = new CardDraft(now, store);
+  drafts.set(key, draft);
+  return draft;
 }
 
 /** The fields of a card as the writer sees them. They are saved when the component disappears. */
@@ -161,4 +161,11 @@ export function useCardDraft(id?: string) {
   const { error } = useStore(draft.state);
   useEffect(() => () => void draft.autosave(), [draft]);
   return { ...draft.fields, draft, error };
+}
+
+/** The same for a place in which the writer can cancel: that takes back what was written there, not before. */
+export function useRevocableDraft(id: string) {
+  const card = useCardDraft(id);
+  useEffect(() => void card.draft.finish(), [card.draft]);
+  return card;
 }

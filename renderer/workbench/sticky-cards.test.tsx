@@ -4,6 +4,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BookCard, CardCollection } from '#shared/records/cards';
 import { HeldBridge } from '../../tests/held-bridge';
+import { draftOf } from '../state/card-draft';
 import { useCardStore } from '../state/card-store';
 import { saveHeldBackEdits } from '../state/held-back-edits';
 import { useWorkspaceStore } from '../state/workspace-store';
@@ -113,6 +114,16 @@ test('a refused save keeps the text, says so and is tried again', async () => {
   await act(async () => field('取消置顶悬浮').click());
   await answer(card({ content: '磁盘满时写的', updatedAt: '更新' }));
   expect(document.querySelector('.note')).toBeNull();
+});
+
+test('a note shows what is being written elsewhere in the window, which can be cancelled there also when the note closes', async () => {
+  const draft = draftOf('1');
+  act(() => draft.type({ content: '初三，在白板上' }));
+  expect(text()).toBe('初三，在白板上');
+  act(() => store().unpinFloatingCard('1'));
+  await answer(card({ content: '初三，在白板上' }));
+  void draft.discard();
+  expect(saves()).toMatchObject([{ content: '初三' }]);
 });
 
 test('a card that was deleted meanwhile is not made anew', async () => {
