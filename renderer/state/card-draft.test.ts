@@ -83,6 +83,19 @@ test.each<[string, (desk: Desk) => unknown, CardEdits[], CardEdits]>([
     { title: '助手改的', content: '前夜', tags: ['北礁 灯塔'] },
   ],
   [
+    'what somebody else has written over the edits is not discarded with them',
+    async (desk) => {
+      await desk.write({ content: '出海', color: 'blue' });
+      await desk.answer();
+      desk.changeElsewhere({ content: '助手改的' });
+      await desk.write({ content: '助手改的，又写' });
+      await desk.answer();
+      void desk.draft.discard();
+    },
+    [{ content: '出海', color: 'blue' }, { content: '助手改的，又写' }, { content: '助手改的', color: 'yellow' }],
+    { content: '助手改的', color: 'yellow' },
+  ],
+  [
     'what is finished is not discarded with what follows',
     async (desk) => {
       desk.draft.type({ content: '出海' });

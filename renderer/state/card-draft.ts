@@ -33,8 +33,9 @@ const NOTHING = {
  */
 export class CardDraft {
   readonly state = createStore(() => NOTHING);
-  /** What the card held before typed edits were stored. */
-  #former: CardEdits = {};
+  /** What the card held before typed edits were stored, and the card as it was stored last. */
+  #before: CardEdits = {};
+  #stored: CardEdits = {};
   #saving: Promise<boolean> | null = null;
   #pause?: ReturnType<typeof setTimeout>;
   #limit?: ReturnType<typeof setTimeout>;
@@ -74,9 +75,15 @@ export class CardDraft {
   discard = (): Promise<boolean> => this.#end(this.#former);
 
   #end(edits: CardEdits): Promise<boolean> {
-    this.#former = {};
+    this.#before = {};
     this.state.setState(({ finished }) => ({ typed: {}, finished: { ...finished, ...edits } }));
     return this.#save();
+  }
+
+  /** What can be brought back: not what somebody else has written over since. */
+  get #former(): CardEdits {
+    const changed = this.#saving ? {} : unlike(this.#stored, this.now());
+    return Object.fromEntries(Object.entries(this.#before).filter(([name]) => !(name in changed)));
   }
 
   async #save(): Promise<boolean> {
@@ -95,13 +102,14 @@ export class CardDraft {
     const { typed, finished } = this.state.getState();
     const { title, ...others } = { ...finished, ...typed };
     const edits = unlike({ ...others, title: title?.trim() || card.title }, card);
-    this.#former = { ...unlike({ ...card, ...finished }, typed), ...this.#former };
+    this.#before = { ...unlike({ ...card, ...finished }, typed), ...this.#former };
     const answer = isEmpty(edits) ? { ok: true as const, card } : await this.store(edits);
     const now = this.state.getState();
     if (!answer.ok) {
       this.state.setState({ typed: { ...now.finished, ...now.typed }, finished: {}, error: answer.error });
       return false;
     }
+    this.#stored = answer.card;
     const rest = now.finished === finished ? {} : unlike(now.finished, answer.card);
     // A blank at the end of a title is not stored, but the writer may be about to go on after it.
     this.state.setState({ typed: unlike(now.typed, { ...answer.card, ...rest }), finished: rest, error: null });
