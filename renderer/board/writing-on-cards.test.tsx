@@ -108,6 +108,12 @@ test('a card is saved while it is still being written, and Escape brings its for
   expect(saves()).toEqual([{ bookRoot: '/a', id: 'card-1', content: '台风前夜。', mustExist: true }]);
 });
 
+test('a card is saved at once when the writer goes to another window, which may show it too', async () => {
+  await write('父亲出海');
+  act(() => void window.dispatchEvent(new Event('blur')));
+  expect(saves()).toMatchObject([{ content: '父亲出海' }]);
+});
+
 test('a text that cannot be saved opens again, with the reason', async () => {
   await write('父亲出海。');
   await press('Enter', true);

@@ -167,7 +167,14 @@ export function useCardDraft(id?: string) {
   // The fields that nobody writes in show what comes from elsewhere.
   useCardStore(draft.now);
   const { error } = useStore(draft.state);
-  useEffect(() => () => void draft.autosave(), [draft]);
+  useEffect(() => {
+    // The writer may go on with the card in another window.
+    window.addEventListener('blur', draft.autosave);
+    return () => {
+      window.removeEventListener('blur', draft.autosave);
+      void draft.autosave();
+    };
+  }, [draft]);
   return { ...draft.fields, draft, error };
 }
 
