@@ -126,6 +126,16 @@ test('a note shows what is being written elsewhere in the window, which can be c
   expect(saves()).toMatchObject([{ content: '初三' }]);
 });
 
+test('a card of which the book cannot be read is not taken for a deleted one', async () => {
+  type('还没存');
+  await act(async () => store().clearCards());
+  await act(() => bridge.refuse('cards:upsert', '不是合法的 JSON'));
+  act(() => void store().loadCards('a', '/a'));
+  await act(() => bridge.refuse('cards:list', '不是合法的 JSON'));
+  void saveHeldBackEdits();
+  expect(saves()).toMatchObject([{ content: '还没存' }]);
+});
+
 test('a card that was deleted meanwhile is not made anew', async () => {
   type('晚了一步');
   await act(() => bridge.push('cards:changed', { bookId: 'a', bookRoot: '/a', collection: boxOf() }));
