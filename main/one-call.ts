@@ -39,7 +39,9 @@ export async function answerOneCall(functions: object): Promise<void> {
   const { name, args } = JSON.parse(await text(process.stdin)) as OneCall;
   let reply: OneReply;
   try {
-    reply = { answer: callByName(functions, name, args) };
+    // JSON has no undefined: an argument that was left out arrives as null.
+    const given = args.map((arg) => arg ?? undefined);
+    reply = { answer: callByName(functions, name, given) };
   } catch (error) {
     const { message, code, syscall } = error as NodeJS.ErrnoException;
     reply = { failure: { message, code, syscall } };

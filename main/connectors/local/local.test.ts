@@ -249,6 +249,10 @@ describe('a database', () => {
     db.close();
   });
 
+  test('is looked into by a process of its own, also when no path is given', async () => {
+    expect(await localReads.inspectSqliteDatabase(connectorTo(path), undefined)).toMatchObject({ relPath: 'a.db' });
+  });
+
   test('is left alone when it would fill the memory', async () => {
     const large = ['a', 'b', 'c', 'd'].map((name) => `hex(zeroblob(250000000)) AS ${name}`);
     change(`CREATE VIEW v AS WITH RECURSIVE r(x) AS (SELECT 1 UNION ALL SELECT x+1 FROM r)
