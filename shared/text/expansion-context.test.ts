@@ -46,6 +46,22 @@ test.each([
   expect(trimRepeatedContext(generated, generated.includes('十二响') ? later : context)).toBe(kept);
 });
 
+test.each([
+  ['他合上药箱，', '，起身下楼。', '手停了一停。', '手停了一停'],
+  ['他合上药箱，', '，起身下楼。', '他合上药箱，手停了一停，起身下楼。', '手停了一停'],
+  ['他合上药箱', '，起身下楼。', '他合上药箱时手停了一停，', '时手停了一停'],
+  ['二叔说：“', '”\n\n她没有回答。', '“别查了。”他低下头，“回去。”', '别查了。”他低下头，“回去。'],
+  ['二叔说：“', '”\n\n她没有回答。', '二叔说：“别查了。”', '别查了。'],
+  ['二叔说：“', '”\n\n她没有回答。', '你父亲讲过“别查”', '你父亲讲过“别查”'],
+  ['他说', '\n\n她没有回答。', '他说的是实话。', '他说的是实话。'],
+  ['\n# 第一章', '', '# 第一章\n\n灯亮了。', '灯亮了。'],
+  ['\n# 第一章', '', '# 第一章 灯\n\n灯亮了。', '# 第一章 灯\n\n灯亮了。'],
+])('between %j and %j, %j fits as %j', (before, after, generated, kept) => {
+  const context = { before: `雨停了。${before}`, after };
+  const fitting = trimRepeatedContext(generated, context);
+  expect([fitting, trimRepeatedContext(fitting, context)]).toEqual([kept, kept]);
+});
+
 test('a model that never ends its sentence does not stop the program', () => {
   const endless = prose(130_000);
   expect(trimRepeatedContext(endless, around(prose(100), prose(100)))).toBe(endless);

@@ -56,36 +56,59 @@ const SENTENCE_END_RE = /[。！？；.!?;\n][”’」』"']{0,2}$/;
 /** Looks only where a sentence begins: a model may write a long text without any end. */
 const LAST_SENTENCE_RE = /(?<![^。！？；.!?;\n])[^。！？；.!?;\n]+[。！？；.!?;\n]+[”’」』"']{0,2}$/;
 const CLAUSE_END_RE = /[，、,：:。！？；.!?;\n]/;
+/** How a sentence or a line of speech breaks off before a gap inside it, and how it goes on behind it. */
+const BREAKS_OFF_RE = /[，、；：“‘「『]$/;
+const GOES_ON_RE = /^[，。、；：！？”’」』]/;
+const HEADING_RE = /(?<=^|\n)#{1,6} .*$/;
+const QUOTES = ['“”', '‘’', '「」', '『』'];
 const LONGEST_ECHO = 320;
 const SHORTEST_ECHO = 8;
 
-/** Removes whole sentences that the model repeated from the text around the gap. */
+/** Removes what the model repeated of the text around the gap: whole sentences, or parts of the one with the gap. */
 export function trimRepeatedContext(generated: string, context: { before: string; after: string }): string {
   const left = context.before.trimEnd();
   const right = context.after.trimStart();
-  const echoBefore = longestEcho(left.length, (length) => {
+  const [heading] = HEADING_RE.exec(left) ?? [];
+  let text = heading && generated.startsWith(`${heading}\n`) ? generated.slice(heading.length).trimStart() : generated;
+  const goesOn = GOES_ON_RE.test(right);
+  const isWithin = goesOn || BREAKS_OFF_RE.test(left);
+  const echoBefore = longestEcho(left, isWithin, (length) => {
     const start = left.length - length;
     return (
-      generated.startsWith(left.slice(start)) &&
-      SENTENCE_END_RE.test(left) &&
+      text.startsWith(left.slice(start)) &&
+      (isWithin || SENTENCE_END_RE.test(left)) &&
       (start === 0 || SENTENCE_END_RE.test(left.slice(Math.max(0, start - 3), start)))
     );
   });
-  let text = echoBefore ? generated.slice(echoBefore).trimStart() : generated;
-  const echoAfter = longestEcho(right.length, (length) => {
+  if (echoBefore) text = text.slice(echoBefore).trimStart();
+  const echoAfter = longestEcho(right, goesOn, (length) => {
     const head = right.slice(0, length);
     return text.endsWith(head) && SENTENCE_END_RE.test(head);
   });
   if (echoAfter) text = text.slice(0, -echoAfter).trimEnd();
   const last = LAST_SENTENCE_RE.exec(text);
-  return last && repeatedClause(last[0].trimStart(), right) ? text.slice(0, last.index).trimEnd() : text;
+  if (last && repeatedClause(last[0].trimStart(), right)) text = text.slice(0, last.index).trimEnd();
+  return withoutDoubledMarks(text, left, right);
 }
 
-function longestEcho(available: number, isEcho: (length: number) => boolean): number {
-  for (let length = Math.min(LONGEST_ECHO, available); length >= SHORTEST_ECHO; length--) {
+/** A short sentence may come twice in a text, but not the beginning or the end of the one that has the gap. */
+function longestEcho(around: string, isWithin: boolean, isEcho: (length: number) => boolean): number {
+  const shortest = isWithin ? 1 : SHORTEST_ECHO;
+  for (let length = Math.min(LONGEST_ECHO, around.length); length >= shortest; length--) {
     if (isEcho(length)) return length;
   }
   return 0;
+}
+
+/** Models end each sentence, and put speech in quotation marks, also where the chapter has these marks already. */
+function withoutDoubledMarks(generated: string, left: string, right: string): string {
+  let text = generated;
+  for (const [open, close] of QUOTES as Iterable<[string, string]>) {
+    if (left.endsWith(open) && text.startsWith(open)) text = text.slice(1);
+    const isClosedTwice = text.split(close).length > text.split(open).length;
+    if (isClosedTwice && right.startsWith(close) && text.endsWith(close)) text = text.slice(0, -1);
+  }
+  return /^[，。、；：！？]/.test(right) ? text.replace(/[，。、；：！？]+$/, '') : text;
 }
 
 /** Whether two texts begin with the same clause, of which one may have a character more. */
