@@ -38,6 +38,8 @@ test('the prompt holds the instructions, what was said last, and the new message
   const entries = (historyMessages: typeof history) =>
     formatExternalCliPrompt({ historyMessages, userPrompt: '写' }).split('\n\n').slice(1, -1);
   expect(entries(history)).toHaveLength(12);
-  const long = entries(history.map((message) => ({ ...message, content: '长'.repeat(5000) })));
-  expect([long.length, long[0]?.length]).toEqual([7, 1203]);
+  const long = entries(history.map((message) => ({ ...message, content: `开头${'长'.repeat(5000)}结尾` })));
+  expect(long).toHaveLength(7);
+  // “Go on” continues at the end.
+  expect(long[0]).toMatch(/^作者：开头长{298}\n（中间部分没有附上）\n长{898}结尾$/);
 });

@@ -1,4 +1,4 @@
-import { cutText } from '#shared/text/cut';
+import { withoutMiddle } from '#shared/text/cut';
 import type { CliExpansionInput, CliTurnInput } from './driver';
 
 const MAX_MESSAGES = 12;
@@ -24,7 +24,7 @@ function recentHistory(messages: CliTurnInput['historyMessages']): string[] {
   let room = MAX_HISTORY_CHARS;
   for (const { role, content } of messages.slice(-MAX_MESSAGES).reverse()) {
     if (room <= 0) break;
-    const snippet = cutText(content.trim(), MAX_MESSAGE_CHARS);
+    const snippet = withoutMiddle(content.trim(), MAX_MESSAGE_CHARS);
     if (!snippet) continue;
     const entry = `${role === 'user' ? '作者' : '助手'}：${snippet}`;
     taken.unshift(entry);

@@ -1,13 +1,11 @@
 import type { AssistantMessage } from '#shared/records/assistant';
-import { cutText, keepEnd } from '#shared/text/cut';
+import { cutText, withoutMiddle } from '#shared/text/cut';
 import type { HistoryMessage } from '../given';
 
 export const MAX_HISTORY_MESSAGES = 14;
 export const MAX_SUMMARY_CHARS = 3000;
 
 const MAX_MESSAGE_CHARS = 4000;
-/** How much of a longer one is its beginning. */
-const BEGINNING_CHARS = 1000;
 
 /** The conversation so far as a model gets it: what was summarised, and the last messages. */
 export function formatHistoryMessages(
@@ -39,15 +37,7 @@ function toHistory({ kind, role, text, attachments, fileChanges }: AssistantMess
               `${relPath}(+${addedLines}/-${removedLines}${undone ? ',已撤回' : ''})`,
           ),
         );
-  return { role, content: withoutMiddle(text) + notes };
-}
-
-/** The end must stay: “go on” continues there. */
-function withoutMiddle(text: string): string {
-  const left = text.length - MAX_MESSAGE_CHARS;
-  if (left <= 0) return text;
-  const end = keepEnd(text, MAX_MESSAGE_CHARS - BEGINNING_CHARS);
-  return `${cutText(text, BEGINNING_CHARS)}\n（中间 ${left} 字没有附上）\n${end}`;
+  return { role, content: withoutMiddle(text, MAX_MESSAGE_CHARS) + notes };
 }
 
 const noteOf = (name: string, items: readonly string[] = []) =>

@@ -145,6 +145,6 @@ test('a long answer can be continued where it ended', () => {
   const text = `开头${'雨'.repeat(9000)}结尾`;
   const answer: AssistantMessage = { id: '', kind: 'chat', role: 'assistant', text, createdAt: '' };
   const { content } = formatHistoryMessages([answer], '')[0]!;
-  expect(content).toMatch(/^开头雨+\n（中间 5004 字没有附上）\n雨+结尾$/);
+  expect(content).toMatch(/^开头雨+\n（中间部分没有附上）\n雨+结尾$/);
   expect(content.length).toBeLessThan(4020);
 });
