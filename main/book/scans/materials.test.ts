@@ -75,6 +75,15 @@ test('the best of each kind come first, then whatever prompt and scene speak of'
   ]);
 });
 
+test('the outlines of a book stay in their order', () => {
+  const paths = ['大纲/第一卷.md', '大纲/第二卷.md', '大纲/第十卷.md'];
+  const ranked = rankAndSelectMaterials(
+    paths.map((path) => candidate(path, { kind: 'outline' })),
+    {},
+  );
+  expect(ranked.map(({ path }) => path)).toEqual(paths);
+});
+
 test('selects what fits, also after a note that does not', () => {
   const long = Array.from({ length: 5 }, (_, index) =>
     candidate(`${index}`, { name: '四个字符', opening: '长'.repeat(722) }),

@@ -73,7 +73,7 @@ const MAX_RANKED = 40;
 
 /**
  * Sorts the materials by what prompt and scene say of them, and selects the first that fit. The best of each kind
- * come before all others. Of a book with very many notes the last are left out.
+ * come before all others, and equal ones keep their order. Of a book with very many notes the last are left out.
  */
 export function rankAndSelectMaterials(
   candidates: readonly MaterialCandidate[],
@@ -108,7 +108,7 @@ export function rankAndSelectMaterials(
       selected: false,
     };
   });
-  ranked.sort((a, b) => b.score - a.score || compareText(a.path, b.path));
+  ranked.sort((a, b) => b.score - a.score);
   const kinds: MaterialKind[] = ['outline', 'character', 'setting'];
   const best = kinds.flatMap((kind) => ranked.find((material) => material.kind === kind) ?? []);
   const materials = [...best, ...ranked.filter((material) => !best.includes(material))];
