@@ -67,6 +67,15 @@ test.each([
   },
 );
 
+test('an agent is told which of its changes the writer has taken back', async () => {
+  const agent = await deskWith('gemini', { 'session/prompt': [...WRITES, SAYS] });
+  const { activeThread } = await desk.send('改');
+  const [change] = activeThread.messages.at(-1)!.fileChanges!;
+  await desk.ask('undoCheckpoint', { changeId: change!.changeId, includeLater: false });
+  await desk.send('现在是什么？');
+  expect(JSON.stringify(agent.requests().at(-1))).toContain(`${NOTE}(+1/-1,已撤回)`);
+});
+
 test('an agent that died between two turns is replaced by one that reaches the book too', async () => {
   const agent = await deskWith('gemini', { 'session/prompt': [use('book_read_file', { path: NOTE }), SAYS] });
   await desk.send('读');

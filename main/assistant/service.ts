@@ -162,6 +162,8 @@ export class AssistantService {
     if (!entry.adapter) throw new SandboxError('NO_BOOK_SELECTED', '当前未绑定作品目录，无法撤回文件修改');
     const { relPath } = entry.ledger.undoCheckpoint(changeId, includeLater, entry.adapter);
     announceChange(this.options.windows, entry, relPath);
+    // It would go on in the belief that its change still stands.
+    await closeAgent(entry);
     return this.#showState(entry);
   }
 
