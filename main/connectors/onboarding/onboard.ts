@@ -72,6 +72,7 @@ async function writeGuide<Store extends KbConnectorStore>(
   try {
     const connection = await resolveBuiltinEngineConnection(given);
     if (connection) {
+      let latest = '';
       const { text } = await runEngineAssistantTurn({
         connection,
         ...buildOnboardingAgentPrompts(connector, artifacts.probeSummary),
@@ -85,9 +86,19 @@ async function writeGuide<Store extends KbConnectorStore>(
         allowedToolNames: connector.kind === 'local-data' ? LOCAL_TOOLS : ['kb_external_query'],
         maxToolRounds: MAX_TOOL_ROUNDS,
         signal: timeLimit(ONBOARDING_TURN_TIMEOUT_MS, '识库建档超时'),
+        onDelta(piece) {
+          latest += piece;
+        },
+        onTakenBack(piece) {
+          latest = latest.slice(0, -piece.length);
+        },
+        // What was said before only told what the model was going to look at.
+        onToolStep() {
+          latest = '';
+        },
       });
-      const written = text.trim();
-      if (written.length >= MIN_GUIDE_CHARS) {
+      const written = [latest, text].map((said) => said.trim()).find((said) => said.length >= MIN_GUIDE_CHARS);
+      if (written) {
         const badge = written.includes('生成方式：') ? '' : '> 生成方式：创作助手自动识库验证\n\n';
         return { guide: clampGuideChars(badge + written), mode: 'agent' };
       }

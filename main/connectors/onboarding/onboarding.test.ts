@@ -120,7 +120,7 @@ test('a model writes the guide, unless it says too little, fails or is not the o
   model.script.push({ text: '长'.repeat(40) });
   expect(await onboard()).toEqual(['agent', '> 生成方式：创作助手自动识库验证']);
   const own = `# 指南\n> 生成方式：自己\n${'长'.repeat(2000)}`;
-  model.script.push({ text: own });
+  model.script.push({ text: '先看看。', toolCalls: [{ name: 'kb_external_query', args: {} }] }, { text: own });
   expect(await onboard()).toEqual(['agent', '# 指南']);
   expect(connectors.readProfile(id).trim()).toBe(`${own.slice(0, 1199)}…`);
   model.script.push({ status: 401, json: {} });
