@@ -5,7 +5,13 @@ import { cutText } from '#shared/text/cut';
 import { trimmedText, withoutUndefined } from '#shared/values';
 import { attempt } from '../../attempt';
 import type { RealPath } from '../../files';
-import { isSqliteFile, resolveContainedPath, verifyPinnedLocalRoot, walkContainedTree } from '../../sources';
+import {
+  decodeUnicode,
+  isSqliteFile,
+  resolveContainedPath,
+  verifyPinnedLocalRoot,
+  walkContainedTree,
+} from '../../sources';
 import type { KbConnectorRecord } from '../records';
 import { readContainedFile } from './in-place';
 
@@ -198,7 +204,8 @@ const entryOf = (entry: { relPath: string; name: string; isDir: boolean; size: n
   return withoutUndefined({ relPath, name, kind: 'file', ext: extOf(name) || undefined, sizeBytes: size, isSqlite });
 };
 
-const linesOf = (text: Buffer) => text.toString('utf8').split(/\r?\n/);
+/** On a Chinese computer, Excel saves tables as text in the old Chinese encoding. */
+const linesOf = (text: Buffer) => (decodeUnicode(text) ?? new TextDecoder('gb18030').decode(text)).split(/\r?\n/);
 
 function wordTest(query: string): (line: string) => boolean {
   const word = query.toLowerCase();

@@ -71,6 +71,13 @@ describe('a folder', () => {
     }
   });
 
+  test('is read also in the encoding in which Excel saves a table on a Chinese computer', () => {
+    write('a.csv', Buffer.from('b4acc3fb0ad1a9', 'hex'));
+    const connector = connectorTo(root);
+    expect(grepConnectorFiles(connector, '雪').matches).toEqual([{ relPath: 'a.csv', line: 2, text: '雪' }]);
+    expect(readConnectorFileSlice(connector, 'a.csv').content).toBe('1: 船名\n2: 雪');
+  });
+
   test('shows some lines of a text', () => {
     write('ab.md', 'a\nb\n');
     write('empty.md', '');

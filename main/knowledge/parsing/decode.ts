@@ -1,31 +1,12 @@
-import { isUtf8 } from 'node:buffer';
+import { decodeUnicode } from '../../sources';
 
 const DETECTOR_SAMPLE_BYTES = 64 * 1024;
-/** So many readable characters for each broken one mean that the file is UTF-8 and damaged, not in another encoding. */
-const READABLE_PER_BROKEN = 20;
 
 /** Reads a text in whatever encoding it was saved. Never fails: what cannot be read becomes U+FFFD. */
 export async function decodeBufferSmart(bytes: Buffer): Promise<string> {
-  const [first, second, third] = bytes;
-  if (first === 0xff && second === 0xfe) return decode(bytes, 'utf-16le');
-  if (first === 0xfe && second === 0xff) return decode(bytes, 'utf-16be');
-  const text = decode(bytes, 'utf-8');
-  if ((first === 0xef && second === 0xbb && third === 0xbf) || isUtf8(bytes) || isMostlyReadable(text)) return text;
+  const text = decodeUnicode(bytes);
+  if (text !== null) return text;
   const { detect } = await import('jschardet');
   const { encoding } = detect(bytes.subarray(0, DETECTOR_SAMPLE_BYTES));
-  return decode(bytes, encoding && /big5/i.test(encoding) ? 'big5' : 'gb18030');
-}
-
-/** A byte order mark is dropped. */
-const decode = (bytes: Buffer, encoding: string) => new TextDecoder(encoding).decode(bytes);
-
-function isMostlyReadable(text: string): boolean {
-  let broken = 0;
-  let readable = 0;
-  for (let at = 0; at < text.length; at++) {
-    const unit = text.charCodeAt(at);
-    if (unit === 0xfffd) broken++;
-    else if (unit > 0x7f) readable++;
-  }
-  return readable >= broken * READABLE_PER_BROKEN;
+  return new TextDecoder(encoding && /big5/i.test(encoding) ? 'big5' : 'gb18030').decode(bytes);
 }
