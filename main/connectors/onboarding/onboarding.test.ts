@@ -168,4 +168,9 @@ test('the guides of the enabled connectors fit into their part of the prompt', a
   expect(block).toMatch(/^<kb_connector_profiles data_only="true" count="3" .*[^<]长…\n<\/kb_connector_profiles>$/s);
   expect(block.match(/<\/kb_connector_profiles>/g)).toHaveLength(1);
   expect(block).not.toContain('关');
+
+  const fourth = await add('丁');
+  const ofFour = await connectors.buildKbConnectorProfilesPrompt(null);
+  expect(ofFour.length).toBeLessThanOrEqual(2800);
+  expect([first, second, third, fourth].filter(({ id }) => !ofFour.includes(id))).toEqual([]);
 });
