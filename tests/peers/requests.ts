@@ -43,8 +43,11 @@ export function inWordsOf(body: Body, { name, args }: Call): Call {
   // Qwen hides the tools of servers until the model has looked for them.
   const fullName = `mcp__quilvane__${name}`;
   if (names.includes('tool_call')) return { name: 'tool_call', args: { name: fullName, arguments: args } };
-  // The newer models of Codex use them in scripts only.
-  if (names.includes('exec')) return { name: 'exec', args: `text(await tools.${fullName}(${JSON.stringify(args)}))` };
+  if (names.includes('exec')) {
+    // The newer models of Codex use them in scripts only, and say there how much they want to read.
+    const script = `text(await tools.${fullName}(${JSON.stringify(args)}))`;
+    return { name: 'exec', args: `// @exec: {"max_output_tokens": 100000}\n${script}` };
+  }
   return { name, args };
 }
 
