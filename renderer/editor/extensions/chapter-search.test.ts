@@ -22,11 +22,23 @@ test('what the menu pastes into a field of the panel counts before any key is pr
 });
 
 test.each([
-  ['hidden', livePreview(), '---\nalias: 阿晚\n---\n小晚'],
-  ['shown', [], '---\nalias: 小晚\n---\n小晚'],
-])('all places are replaced while the front matter is %s', (_, preview, replaced) => {
-  const view = new EditorView({ doc: '---\nalias: 阿晚\n---\n阿晚', extensions: [chapterSearch(), preview] });
-  view.dispatch({ effects: setSearchQuery.of(new SearchQuery({ search: '阿晚', replace: '小晚' })) });
-  replaceAll(view);
-  expect(view.state.doc.toString()).toBe(replaced);
+  ['阿晚', '小晚', '---\nalias: 阿晚\n---\n阿晚', '---\nalias: 阿晚\n---\n小晚', '---\nalias: 小晚\n---\n小晚'],
+  [
+    '"',
+    '”',
+    '<span data-qv-color="red">灯"</span>',
+    '<span data-qv-color="red">灯”</span>',
+    '<span data-qv-color=”red”>灯”</span>',
+  ],
+  [' ', '', '## 借 灯\n她 走了', '## 借灯\n她走了', '##借灯\n她走了'],
+])('replacing all "%s" changes nothing that live preview hides', (search, replace, doc, visibly, everywhere) => {
+  for (const [preview, replaced] of [
+    [livePreview(), visibly],
+    [[], everywhere],
+  ] as const) {
+    const view = new EditorView({ doc, extensions: [chapterSearch(), preview] });
+    view.dispatch({ effects: setSearchQuery.of(new SearchQuery({ search, replace })) });
+    replaceAll(view);
+    expect(view.state.doc.toString()).toBe(replaced);
+  }
 });

@@ -11,7 +11,9 @@ import { EditorState, type Extension } from '@codemirror/state';
 import { EditorView, type KeyBinding, keymap, ViewPlugin, type ViewUpdate } from '@codemirror/view';
 import { withoutColorTags } from '#shared/text/color-marks';
 import { holdFocus } from '../../controls/kept-focus';
-import { isInHiddenFrontMatter } from './front-matter';
+import { ColorLine } from './color-tags';
+import { bodyStart, isLivePreview } from './front-matter';
+import { headingTextStart } from './heading-line';
 
 /** The search within a chapter, with the keys of word processors, and the number of places that it finds. */
 export const chapterSearch = (): Extension => [
@@ -23,14 +25,22 @@ export const chapterSearch = (): Extension => [
   searchCount,
 ];
 
-/** What is found in hidden front matter could not be shown, and would be replaced unseen. */
+/**
+ * What is found in hidden text could not be shown, and would be replaced unseen: quotation marks in the tags of coloured
+ * words, the blank behind the marker of a heading.
+ */
 const visibleMatches = EditorState.transactionExtender.of(({ effects }) => {
   const query = effects.find((effect) => effect.is(setSearchQuery))?.value as SearchQuery | undefined;
   if (!query || query.test) return null;
   return { effects: setSearchQuery.of(new SearchQuery({ ...query, test: isVisible })) };
 });
 
-const isVisible = (_match: string, state: EditorState, from: number) => !isInHiddenFrontMatter(state, from);
+function isVisible(_match: string, state: EditorState, from: number, to: number): boolean {
+  if (!isLivePreview(state)) return true;
+  const textStart = headingTextStart(state, state.doc.lineAt(from));
+  const shown = new ColorLine(state.doc, from).over(Math.max(from, textStart), 1);
+  return from >= bodyStart(state.doc) && (shown === from || shown < to);
+}
 
 /** Searches for the selected words. CodeMirror would include the tags between them. */
 export function searchSelection(view: EditorView): void {

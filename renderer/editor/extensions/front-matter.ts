@@ -27,9 +27,8 @@ export const hiddenFrontMatter = StateField.define<DecorationSet>({
   ],
 });
 
-/** Whether a position lies in front matter that the writer does not see. */
-export const isInHiddenFrontMatter = (state: EditorState, pos: number) =>
-  state.field(hiddenFrontMatter, false) !== undefined && pos < bodyStart(state.doc);
+/** Whether front matter, the markers of headings and the tags of colours are hidden. */
+export const isLivePreview = (state: EditorState) => state.field(hiddenFrontMatter, false) !== undefined;
 
 const block = Decoration.replace({ block: true });
 
