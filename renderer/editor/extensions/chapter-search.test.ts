@@ -42,3 +42,15 @@ test.each([
     expect(view.state.doc.toString()).toBe(replaced);
   }
 });
+
+test.each([
+  [' ', '', '　　她 走了', '　　她走了'],
+  ['...', '……', '他……走了...', '他……走了……'],
+  ['，', '、', '1,000人，马', '1,000人、马'],
+  ['café', '茶馆', 'Cafe\u0301，cafe', '茶馆，cafe'],
+])('replacing all "%s" leaves similar characters alone', (search, replace, doc, replaced) => {
+  const view = new EditorView({ doc, extensions: chapterSearch() });
+  view.dispatch({ effects: setSearchQuery.of(new SearchQuery({ search, replace })) });
+  replaceAll(view);
+  expect(view.state.doc.toString()).toBe(replaced);
+});

@@ -20,22 +20,36 @@ export const chapterSearch = (): Extension => [
   // The pane opens the search itself: CodeMirror would do so with Shift and Caps Lock too, which search the book.
   keymap.of([...replaceKeys, ...searchKeymap.filter(({ key }) => key !== 'Mod-f')]),
   search(),
-  visibleMatches,
+  meantMatches,
   steadyFields,
   searchCount,
 ];
+
+/** Finds only what the writer has typed into the panel and can see in the text. */
+const meantMatches = EditorState.transactionExtender.of(({ effects }) => {
+  const query = effects.find((effect) => effect.is(setSearchQuery))?.value as SearchQuery | undefined;
+  if (!query || query.test) return null;
+  return { effects: setSearchQuery.of(new SearchQuery({ ...query, test: isMeant })) };
+});
+
+const isMeant = (match: string, state: EditorState, from: number, to: number) =>
+  isTyped(match, state) && isVisible(state, from, to);
+
+/**
+ * CodeMirror also takes "…" for three dots, and a Chinese blank or comma for a Latin one. Whoever replaces one by the
+ * other would get more than four dots, or lose the indent of every paragraph.
+ */
+function isTyped(match: string, state: EditorState): boolean {
+  const { regexp, caseSensitive, unquoted } = getSearchQuery(state) as SearchQuery & { unquoted: string };
+  const folded = (text: string) => (caseSensitive ? text : text.toLowerCase()).normalize();
+  return regexp || folded(match) === folded(unquoted);
+}
 
 /**
  * What is found in hidden text could not be shown, and would be replaced unseen: quotation marks in the tags of coloured
  * words, the blank behind the marker of a heading.
  */
-const visibleMatches = EditorState.transactionExtender.of(({ effects }) => {
-  const query = effects.find((effect) => effect.is(setSearchQuery))?.value as SearchQuery | undefined;
-  if (!query || query.test) return null;
-  return { effects: setSearchQuery.of(new SearchQuery({ ...query, test: isVisible })) };
-});
-
-function isVisible(_match: string, state: EditorState, from: number, to: number): boolean {
+function isVisible(state: EditorState, from: number, to: number): boolean {
   if (!isLivePreview(state)) return true;
   const textStart = headingTextStart(state, state.doc.lineAt(from));
   const shown = new ColorLine(state.doc, from).over(Math.max(from, textStart), 1);
