@@ -82,6 +82,12 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
   await page.getByText('退出专注模式').click();
   await caret();
   await button('字体').click();
+  await button('字体').click();
+  await caret();
+  await button('字体').click();
+  await page.keyboard.press('Escape');
+  await caret();
+  await button('字体').click();
   for (const pressed of ['left', 'right'] as const) {
     await page.getByText(/^本章净字数/).click({ button: pressed });
     await caret();
