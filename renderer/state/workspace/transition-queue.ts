@@ -12,3 +12,10 @@ export function enqueueRendererTransition<T>(step: (isStale: () => boolean) => P
   tail = result.catch(() => {});
   return result;
 }
+
+/** Settles when the window shows what was asked for last. */
+export async function untilTransitionsEnd(): Promise<void> {
+  const last = tail;
+  await last;
+  if (last !== tail) await untilTransitionsEnd();
+}
