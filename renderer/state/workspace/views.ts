@@ -49,9 +49,11 @@ export function createViewActions(set: SetState, get: GetState<BufferActions>): 
     },
 
     focusActiveDocument() {
-      const { activeRelPath, pendingEditorJump, viewMode } = get();
+      const { activeRelPath, pendingEditorJump, viewMode, restoringSession } = get();
       const isInView = viewMode === 'workbench' && !isTextCovered(usePanelStore.getState());
-      if (activeRelPath && !pendingEditorJump && isInView) set({ pendingEditorJump: { relPath: activeRelPath } });
+      // The tabs of the last session come one after the other, and most of them stay behind the one that was in front.
+      if (!activeRelPath || pendingEditorJump || restoringSession || !isInView) return;
+      set({ pendingEditorJump: { relPath: activeRelPath } });
     },
   };
 }
