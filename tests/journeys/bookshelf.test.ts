@@ -39,6 +39,11 @@ test('from the empty shelf to the first sentence in two clicks, into another cov
     readFileSync(chapter, 'utf8').endsWith('潮水退去以后，礁石上只剩下一盏灯。'),
   );
 
+  await page.getByTitle('快捷双栏对照阅读与编辑').click();
+  await page.getByLabel('选择右侧对照文档').click();
+  await page.getByRole('option').first().click();
+  await page.locator('.sheet.is-secondary .cm-content').waitFor();
+
   await button('书架').click();
   await page.getByText('17 字 · 写作中').waitFor();
   await choose('更换封面');
@@ -54,6 +59,8 @@ test('from the empty shelf to the first sentence in two clicks, into another cov
   await title.fill('星海微尘');
   await title.press('Enter');
   await page.getByText('书架还是空的').waitFor();
+  // Nobody asks any more for the document beside the chapter.
+  expect(await page.getByRole('alert').count()).toBe(0);
   expect(existsSync(book)).toBe(false);
   expect(existsSync(join(program.home, 'data/Trash/files/星海微尘/正文'))).toBe(true);
 });
