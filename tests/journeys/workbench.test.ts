@@ -31,8 +31,11 @@ test('books open from the shelf, each in a tab of its own that finds its documen
   await button('书架').click();
   await page.getByText('青峦记').first().click();
   await isSelected('第1章 入山');
+  // Whoever comes from the settings writes on in the book too.
+  await page.getByTitle('打开创作设置中心').focus();
   await tab('退潮以后').click();
   await isSelected('第12章 借灯');
+  await page.locator('.cm-content:focus').waitFor();
   await button('关闭《青峦记》').click();
   expect(await tab('青峦记').count()).toBe(0);
 });
