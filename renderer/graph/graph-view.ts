@@ -24,6 +24,8 @@ interface GraphListeners {
 /** So many notes and links cannot be drawn with all their names sixty times a second. */
 const MANY = 400;
 const RESTS_AFTER_MS = 300;
+/** The kit needs up to 800 ms to know where its notes are, and only then what is under a pointer that does not move. */
+const SLEEPS_AFTER_MS = 1000;
 
 /** How strongly the middle pulls a note, for each unit that it is away. */
 const PULL = 0.05;
@@ -40,6 +42,9 @@ export class EntityGraphView {
   #links: GraphLink[] = [];
   #sight: Sight = { left: 0, top: 0, right: 0, bottom: 0, scale: 1, isRushed: false };
   #moving: ReturnType<typeof setTimeout> | undefined;
+  #isShown = false;
+  /** Runs as long as the kit is awake. */
+  #awake: ReturnType<typeof setTimeout> | undefined;
   #linked = new Map<string, Set<string>>();
   #look: GraphLook = { palette: getThemePalette(), hoveredId: null, neighbors: new Set(), query: '' };
   #isFitDue = false;
@@ -76,6 +81,10 @@ export class EntityGraphView {
     this.#resizing.observe(host);
     document.addEventListener('visibilitychange', () => this.#measure(), this.#listening);
     host.addEventListener('pointerleave', () => this.#leave(), this.#listening);
+    // A dragged note follows the pointer out of the graph.
+    for (const type of ['pointermove', 'pointerup']) {
+      document.addEventListener(type, () => this.#wake(), this.#listening);
+    }
     this.#measure();
     this.followTheme();
   }
@@ -125,12 +134,14 @@ export class EntityGraphView {
   }
 
   fit(): void {
+    this.#wake();
     fitGraphViewport(this.#kit, this.#nodes, this.host.getBoundingClientRect());
   }
 
   dispose(): void {
     clearTimeout(this.#firstFit);
     clearTimeout(this.#moving);
+    clearTimeout(this.#awake);
     this.#listening.abort();
     this.#resizing.disconnect();
     this.#kit._destructor();
@@ -139,12 +150,28 @@ export class EntityGraphView {
 
   #measure(): void {
     const { width, height } = this.host.getBoundingClientRect();
-    const isShown = width > 0 && height > 0 && !document.hidden;
+    this.#isShown = width > 0 && height > 0 && !document.hidden;
     if (width > 0 && height > 0) this.#kit.width(Math.floor(width)).height(Math.floor(height));
-    if (isShown) this.#kit.resumeAnimation();
-    else this.#kit.pauseAnimation();
-    if (!isShown) this.#leave();
-    this.listeners.onShown(isShown);
+    if (this.#isShown) this.#wake();
+    else this.#sleep();
+    if (!this.#isShown) this.#leave();
+    this.listeners.onShown(this.#isShown);
+  }
+
+  /** The kit looks in every frame whether there is something to draw. It is let do so only while something happens. */
+  #wake(): void {
+    if (!this.#isShown) return;
+    const isAsleep = this.#awake === undefined;
+    clearTimeout(this.#awake);
+    this.#awake = setTimeout(() => this.#sleep(), SLEEPS_AFTER_MS);
+    // It draws at once, which may end here again.
+    if (isAsleep) this.#kit.resumeAnimation();
+  }
+
+  #sleep(): void {
+    clearTimeout(this.#awake);
+    this.#awake = undefined;
+    this.#kit.pauseAnimation();
   }
 
   /** The kit would go on describing the note that was last under the pointer. */
@@ -154,6 +181,7 @@ export class EntityGraphView {
   }
 
   #moved(): void {
+    this.#wake();
     clearTimeout(this.#moving);
     this.#moving = setTimeout(() => {
       this.#moving = undefined;
@@ -193,6 +221,7 @@ export class EntityGraphView {
 
   /** The kit draws again when it is given something to draw with, even if that is the same. */
   #redraw(): void {
+    this.#wake();
     this.#kit.nodeCanvasObject(this.#kit.nodeCanvasObject());
   }
 }

@@ -47,6 +47,9 @@ test('a note under the pointer is described, and opens when it is pressed', asyn
   await hoverNote();
   expect(await main.locator('.graph-card').innerText()).toMatch(/人物\s*温伯\s*关联 0\s*守灯塔的老人。/);
   expect(await seriousFaults(main)).toEqual([]);
+  // It works only as long as something moves.
+  await expect.poll(looks, { timeout: 15_000 }).toBe(0);
+  await hoverNote();
   expect(await looks()).toBeGreaterThan(0);
   await main.mouse.down();
   await main.mouse.up();
