@@ -12,6 +12,7 @@ const SLACK = {
   'open files': 4,
   processes: 1,
   'page: heap (MB)': 3,
+  // For each search, the browser keeps one to undo the typing in the field, of up to a thousand.
   'page: nodes': 500,
   'page: listeners': 100,
 };

@@ -47,9 +47,9 @@ export class Writer {
     await this.page.locator('.cm-content:visible').first().waitFor();
   }
 
-  /** Closes one tab, never that of the first chapter. Returns whether there was one. */
-  async closeTab(): Promise<boolean> {
-    const closer = this.page.getByLabel(/^关闭标签页 (?!第1章)/).first();
+  /** Closes one tab, usually not that of the first chapter. Returns whether there was one. */
+  async closeTab(tabs = /^关闭标签页 (?!第1章)/): Promise<boolean> {
+    const closer = this.page.getByLabel(tabs).first();
     const label = await closer.getAttribute('aria-label', { timeout: 100 }).catch(() => null);
     if (label === null) return false;
     await closer.click();
@@ -65,7 +65,9 @@ export class Writer {
   /** The same things are on the screen each time that the needs of the program are compared. */
   async rest(): Promise<void> {
     await this.openBook(BOOKS[0]!);
-    while (await this.closeTab());
+    // The first one too: as long as an editor is open, the browser keeps thousands of nodes to undo the typing in it.
+    while (await this.closeTab(/^关闭标签页/));
+    await this.openChapter(CHAPTERS[0]!);
     const assistant = this.page.getByLabel('右侧功能切换轨').getByTitle('AI 创作助手');
     if ((await assistant.getAttribute('aria-pressed')) === 'false') await assistant.click();
     await this.press('Control+s');
