@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { fitOnScreen } from './placement';
 
 const screen = { width: 1366, height: 768 };
@@ -23,4 +23,10 @@ test.each([
   ['as far as it is on the screen', { ...popout, left: 900, top: -5 }, null, { ...popout, left: 546, top: 0 }],
 ])('of new windows, %s', (_, wanted, last, bounds) => {
   expect(fitOnScreen(wanted, screen, last)).toEqual(bounds);
+});
+
+test('a window fills a small screen of Windows, where its bounds hold the title bar', () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  const laptop = { width: 1280, height: 672 };
+  expect(fitOnScreen({ width: 1400, height: 880 }, laptop, null)).toEqual({ ...laptop, left: 0, top: 0 });
 });

@@ -14,8 +14,11 @@ export type Bounds = Size & Partial<Place>;
 /** The browser opens these in their size from the start. It learns the sizes of other windows when they first open. */
 export const DIALOG_SIZES = { message: { width: 460, height: 190 }, picker: { width: 760, height: 540 } };
 
-/** The height of the system's title bar, which stands above the bounds that the browser knows. */
-export const TITLE_BAR_HEIGHT = 40;
+/**
+ * The height of the system's title bar where it stands above the bounds that the browser knows. On Windows and macOS they
+ * hold it.
+ */
+export const titleBarHeight = () => (process.platform === 'linux' ? 40 : 0);
 /** How far a new window stands beside the last one. */
 const STEP = 36;
 
@@ -25,7 +28,7 @@ export const SCREEN_SIZE = '({ width: screen.availWidth, height: screen.availHei
 /** As much of a size as the screen has room for. */
 export const sizeOnScreen = ({ width, height }: Size, screen: Size): Size => ({
   width: Math.min(width, screen.width),
-  height: Math.min(height, screen.height - TITLE_BAR_HEIGHT),
+  height: Math.min(height, screen.height - titleBarHeight()),
 });
 
 /**
@@ -45,5 +48,5 @@ export function fitOnScreen(wanted: Bounds, screen: Size, last: Place | null): B
     return { width, height, left: last.left + STEP, top: last.top + STEP };
   }
   const isCut = width < wanted.width || height < wanted.height;
-  return last || isCut ? { width, height, left: 0, top: TITLE_BAR_HEIGHT } : { width, height };
+  return last || isCut ? { width, height, left: 0, top: titleBarHeight() } : { width, height };
 }

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
-import { type Bounds, type Size, TITLE_BAR_HEIGHT } from './placement';
+import { type Bounds, type Size, titleBarHeight } from './placement';
 
 /** What the browser is told in its own settings, because no argument says it: it offers nothing and keeps nothing. */
 const SETTINGS = {
@@ -28,7 +28,7 @@ export function prepareProfile(folder: string, sizes: readonly Bounds[]): void {
   mkdirSync(join(folder, 'Default'), { recursive: true });
   dropStrangeLock(join(folder, 'SingletonLock'));
   const bounds = sizes.map((size) => {
-    const { width, height, left = 10, top = TITLE_BAR_HEIGHT } = size;
+    const { width, height, left = 10, top = titleBarHeight() } = size;
     return [`_${blankPath(size)}`, { left, top, right: left + width, bottom: top + height, maximized: false }];
   });
   settle(join(folder, 'Default', 'Preferences'), { browser: { app_window_placement: Object.fromEntries(bounds) } });
