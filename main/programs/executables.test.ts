@@ -74,6 +74,10 @@ test('on Windows starts the program behind a batch file, never the batch file', 
   expect(start('C:\\npm\\plain.bat')).toEqual(['C:\\node\\node.exe', 'C:\\npm\\lib\\cli.js']);
   windowsFiles.set('C:\\npm\\other.bat', '@"%~dp0\\lib\\real.exe" %*');
   expect(start('C:\\npm\\other.bat')).toEqual(['C:\\npm\\lib\\real.exe']);
+  windowsFiles.set('C:\\node\\bin\\npm-prefix.js', '').set('C:\\node\\bin\\npx-cli.js', '');
+  const npx = ['PREFIX_JS=%~dp0\\bin\\npm-prefix.js', 'CLI_JS=%~dp0\\bin\\npx-cli.js', 'CLI_JS=%%F\\bin\\npx-cli.js'];
+  windowsFiles.set('C:\\node\\npx.cmd', npx.map((name) => `SET "${name}"\r\n`).join(''));
+  expect(start('C:\\node\\npx.cmd')).toEqual(['C:\\node\\node.exe', 'C:\\node\\bin\\npx-cli.js']);
 
   windowsFiles.set('C:\\npm\\broken.cmd', 'node "%dp0%\\missing.js"');
   expect(() => start('C:\\npm\\broken.cmd')).toThrow('Windows 批处理包装脚本 C:\\npm\\broken.cmd 无法解析');

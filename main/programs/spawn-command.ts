@@ -11,19 +11,22 @@ interface SpawnCommand {
 
 const BATCH_FILE = /\.(cmd|bat)$/i;
 
-/** How the batch files of package managers name the program that they start. `%dp0%` is their own folder. */
+/**
+ * How the batch files of package managers name the program that they start. `%dp0%` is their own folder. Of several it is
+ * the last: that of npx names a script before it which only finds a folder.
+ */
 const SHIM_TARGETS = [
-  /"%dp0%\\([^"]*\.(?:js|mjs|cjs))"/i,
-  /"%~dp0\\([^"]*\.(?:js|mjs|cjs))"/i,
-  /%~dp0([^\s"]*\.(?:js|mjs|cjs))/i,
-  /"%dp0%\\([^"]*\.exe)"/i,
-  /"%~dp0\\([^"]*\.exe)"/i,
+  /"%dp0%\\([^"]*\.(?:js|mjs|cjs))"/gi,
+  /"%~dp0\\([^"]*\.(?:js|mjs|cjs))"/gi,
+  /%~dp0([^\s"]*\.(?:js|mjs|cjs))/gi,
+  /"%dp0%\\([^"]*\.exe)"/gi,
+  /"%~dp0\\([^"]*\.exe)"/gi,
 ];
 
 /** The script or program that a batch file of Windows only passes its arguments to. */
 function parseWindowsCmdShimTarget(cmdFilePath: string): string | null {
   const text = attempt(() => readFileSync(cmdFilePath, 'utf8')) ?? '';
-  const targets = SHIM_TARGETS.flatMap((pattern) => pattern.exec(text)?.[1] ?? []).map((target) =>
+  const targets = SHIM_TARGETS.flatMap((pattern) => [...text.matchAll(pattern)].at(-1)?.[1] ?? []).map((target) =>
     win32.resolve(win32.dirname(cmdFilePath), `./${target.replaceAll('\\', '/')}`),
   );
   return targets.find((target) => attempt(() => statSync(target))?.isFile()) ?? null;
