@@ -25,7 +25,7 @@ test.each([
 });
 
 test('a vault lists its books in reading order and nothing else', () => {
-  const ignored = ['.git', '_归档', '模板', 'Templates', '未命名', 'untitled3', '未命名 12'];
+  const ignored = ['.git', '_归档', '模板', 'Templates', '未命名', 'untitled3', '未命名 12', '$RECYCLE.BIN'];
   for (const name of [...ignored, '第10部', '第2部', '第三部', '未命名的故事']) mkdirSync(join(root, name));
   writeFileSync(join(root, '散稿.md'), '');
   symlinkSync(join(root, '第2部'), join(root, '又一部'));
