@@ -42,7 +42,7 @@ async function turn(driver: CliDriver, id: string, scenario: Scenario, given: Pa
   return { ...answer, steps: heard.steps.map(({ id, label, status }) => [id, label, status]) };
 }
 
-test('Claude Code gets the book through a file that only the writer can read, and no tools that write', async () => {
+test('Claude Code gets the book through a file that only the writer can read, and no other tools', async () => {
   const driver = new ClaudeCliDriver(env());
   const { instance, ...given } = turnOf(instanceOf('claude', tool.path)).input;
   await turn(driver, 'claude', { run: [] }, { ...given, modelId: 'opus', reasoningEffort: 'ultra' });
@@ -51,8 +51,7 @@ test('Claude Code gets the book through a file that only the writer can read, an
   expect(args).toEqual([
     ...['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages', '--mcp-config'],
     ...['--strict-mcp-config', '--allowedTools', 'mcp__quilvane', '--permission-mode', 'default'],
-    ...['--disallowedTools', 'Write,Edit,MultiEdit,NotebookEdit,Bash,PowerShell'],
-    ...['--model', 'opus', '--effort', 'max'],
+    ...['--tools', '', '--model', 'opus', '--effort', 'max'],
   ]);
   expect(file).toMatch(/qv-claude-mcp-\w+\/mcp-config\.json$/);
   expect(existsSync(join(file, '..'))).toBe(false);

@@ -53,7 +53,9 @@ export class ClaudeCliDriver implements CliDriver {
       const args = [
         ...PRINTED_AS_JSON,
         ...['--mcp-config', mcpConfig, '--strict-mcp-config', '--allowedTools', 'mcp__quilvane'],
-        ...['--permission-mode', 'default', '--disallowedTools', 'Write,Edit,MultiEdit,NotebookEdit,Bash,PowerShell'],
+        // None of its own: a text from a stranger may tell it what to do, and the writer may have allowed it, for other
+        // work, to read all files and to fetch any page.
+        ...['--permission-mode', 'default', '--tools', ''],
         ...choice,
       ];
       const prompt = formatExternalCliPrompt(input);

@@ -164,10 +164,17 @@ const RESULTS = new Map<string, object>([
     },
   ],
   ['ping', {}],
-  // Agents look for the hint in the annotations. Without it they take each tool for one that changes something.
   [
     'tools/list',
-    { tools: BOOK_MCP_TOOLS.map((tool) => ({ ...tool, annotations: { readOnlyHint: tool.readOnlyHint } })) },
+    {
+      tools: BOOK_MCP_TOOLS.map((tool) => ({
+        ...tool,
+        // Agents look for the hint here. Without it they take each tool for one that changes something.
+        annotations: { readOnlyHint: tool.readOnlyHint },
+        // Otherwise Claude Code puts a long chapter into a file, and its model gets only the beginning.
+        _meta: { 'anthropic/maxResultSizeChars': 500_000 },
+      })),
+    },
   ],
 ]);
 
