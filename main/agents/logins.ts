@@ -10,8 +10,11 @@ export const CODEX_AUTH_HINT = '请在终端运行 codex login 完成登录后�
 
 export function hasCodexAuth(env: Environment): boolean {
   if (trimmedText(env.OPENAI_API_KEY) || trimmedText(env.CODEX_API_KEY)) return true;
-  return existsSync(join(trimmedText(env.CODEX_HOME) ?? join(homeFolder(env), '.codex'), 'auth.json'));
+  return existsSync(join(codexHome(env), 'auth.json'));
 }
+
+/** Where Codex keeps the writer's login and configuration. */
+export const codexHome = (env: Environment) => trimmedText(env.CODEX_HOME) ?? join(homeFolder(env), '.codex');
 
 export function hasClaudeAuth(env: Environment, platform: NodeJS.Platform = process.platform): boolean {
   if (trimmedText(env.ANTHROPIC_API_KEY) || trimmedText(env.CLAUDE_CODE_OAUTH_TOKEN)) return true;

@@ -125,13 +125,20 @@ test.each<[what: string, lines: unknown[], answer: object]>([
   expect(await turn(new ClaudeCliDriver(env()), 'claude', scenario)).toMatchObject(answer);
 });
 
-test('Codex gets the book through its configuration, and its token in the environment', async () => {
+test('Codex gets the book through its configuration, its token in the environment, and no other servers', async () => {
+  mkdirSync(join(home, '.codex'));
+  const config = '[mcp_servers.mail]\n[mcp_servers.mail.env]\n# [mcp_servers.old]\n[ mcp_servers . "web" ]\n';
+  writeFileSync(join(home, '.codex/config.toml'), config);
+  const confined = [
+    ...['exec', '--json', '--sandbox', 'read-only', '-c', 'approval_policy="never"', '-c', 'features.shell_tool=false'],
+    ...['-c', 'features.view_image=false', '-c', 'features.apps=false', '-c', 'features.plugins=false'],
+    ...['-c', 'mcp_servers.mail.enabled=false', '-c', 'mcp_servers.web.enabled=false'],
+  ];
   const driver = new CodexCliDriver(env({ MOONSHOT_API_KEY: 'secret' }));
   await turn(driver, 'codex', { run: [] }, { modelId: 'gpt-5', reasoningEffort: 'xhigh' });
   expect(call()).toMatchObject({
     args: [
-      ...['exec', '--json', '--sandbox', 'read-only'],
-      ...['-c', 'features.shell_tool=false', '-c', 'approval_policy="never"', '--skip-git-repo-check'],
+      ...[...confined, '--skip-git-repo-check'],
       ...['-c', 'mcp_servers.quilvane.url="http://127.0.0.1:1/mcp"'],
       ...['-c', 'mcp_servers.quilvane.bearer_token_env_var="QUILVANE_CODEX_MCP_TOKEN"'],
       ...['-c', 'mcp_servers.quilvane.default_tools_approval_mode="approve"'],
@@ -143,7 +150,7 @@ test('Codex gets the book through its configuration, and its token in the enviro
   expect(call().env.MOONSHOT_API_KEY).toBeUndefined();
   const { input } = expansionOf(instanceOf('codex', tool.path), { modelId: 'gpt-5' });
   expect(await driver.runExpansion(input)).toEqual({ text: '', model: 'gpt-5', provider: 'codex' });
-  expect(call().args.slice(8)).toEqual(['--ephemeral', '--skip-git-repo-check', '-c', 'mcp_servers={}', '-m', 'gpt-5']);
+  expect(call().args).toEqual([...confined, '--ephemeral', '--skip-git-repo-check', '-m', 'gpt-5']);
 });
 
 const item = (type: string, given: object) => ({

@@ -1,10 +1,13 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { CliInstance, CliProbeResult } from '#shared/records/agents';
 import { withoutUndefined } from '#shared/values';
+import { attempt } from '../../attempt';
 import type { Environment } from '../../programs';
 import { chosenModel } from '../chosen-model';
 import type { CliDriver, CliExpansionInput, CliExpansionResult, CliTurnInput, CliTurnResult } from '../driver';
 import { buildExternalCliEnv } from '../environment';
-import { CODEX_AUTH_HINT, hasCodexAuth } from '../logins';
+import { CODEX_AUTH_HINT, codexHome, hasCodexAuth } from '../logins';
 import { commandOf, withSignsOfLife } from '../one-shot';
 import { probeCliWithLogin } from '../probe';
 import { expansionPrompt, formatExternalCliPrompt } from '../prompt';
@@ -12,12 +15,13 @@ import { probeCodexAppServerModels } from './models';
 import { executeCodexJsonl } from './run';
 
 /**
- * Here Codex writes no file by itself, whatever the writer has allowed it elsewhere. A command that was allowed for good
- * would run outside the sandbox, so there is no shell. Requests to leave the sandbox are refused unasked.
+ * Here Codex works with the book's tools alone, whatever the writer has allowed it elsewhere. A text from a stranger may
+ * tell it what to do, and with the writer's plugins and connected accounts it could read their mail and send it away. A
+ * command that was allowed for good would run outside the sandbox. Requests to leave the sandbox are refused unasked.
  */
-const READ_ONLY_RUN = [
-  ...['exec', '--json', '--sandbox', 'read-only'],
-  ...['-c', 'features.shell_tool=false', '-c', 'approval_policy="never"'],
+const CONFINED_RUN = [
+  ...['exec', '--json', '--sandbox', 'read-only', '-c', 'approval_policy="never"'],
+  ...['shell_tool', 'view_image', 'apps', 'plugins'].flatMap((feature) => ['-c', `features.${feature}=false`]),
 ];
 
 /** How long (ms) it may be silent. It prints nothing while it thinks and writes. */
@@ -50,8 +54,9 @@ export class CodexCliDriver implements CliDriver {
 
   async runChatTurn(input: CliTurnInput): Promise<CliTurnResult> {
     const { instance, cwd, signal, mcpUrl, mcpToken, onDelta, onThought, onToolStep } = input;
+    const env = this.#envOf(instance, { QUILVANE_CODEX_MCP_TOKEN: mcpToken });
     const args = [
-      ...[...READ_ONLY_RUN, '--skip-git-repo-check'],
+      ...[...CONFINED_RUN, ...withoutOwnServers(env), '--skip-git-repo-check'],
       ...['-c', `mcp_servers.quilvane.url=${JSON.stringify(mcpUrl)}`],
       ...['-c', 'mcp_servers.quilvane.bearer_token_env_var="QUILVANE_CODEX_MCP_TOKEN"'],
       // Otherwise Codex wants to ask before each call, and here there is nobody to answer.
@@ -60,7 +65,6 @@ export class CodexCliDriver implements CliDriver {
       ...['-c', 'tool_output_token_limit=100000'],
       ...modelArgs(input)[1],
     ];
-    const env = this.#envOf(instance, { QUILVANE_CODEX_MCP_TOKEN: mcpToken });
     const prompt = formatExternalCliPrompt(input);
     const run = { command: commandOf(instance), args, cwd, env, prompt, signal, timeoutMs: SILENCE_MS };
     return executeCodexJsonl({ ...run, onDelta, onThought, onToolStep });
@@ -69,9 +73,10 @@ export class CodexCliDriver implements CliDriver {
   async runExpansion(input: CliExpansionInput): Promise<CliExpansionResult> {
     const { instance, scratchCwd: cwd, signal, onChunk: onDelta } = input;
     const [model, choice] = modelArgs(input);
-    const args = [...READ_ONLY_RUN, '--ephemeral', '--skip-git-repo-check', '-c', 'mcp_servers={}', ...choice];
+    const env = this.#envOf(instance);
+    const args = [...CONFINED_RUN, ...withoutOwnServers(env), '--ephemeral', '--skip-git-repo-check', ...choice];
     const prompt = expansionPrompt(input, input.systemPrompt);
-    const run = { command: commandOf(instance), args, cwd, env: this.#envOf(instance), prompt, signal };
+    const run = { command: commandOf(instance), args, cwd, env, prompt, signal };
     const { text } = await withSignsOfLife(executeCodexJsonl({ ...run, timeoutMs: SILENCE_MS, onDelta }), onDelta);
     return withoutUndefined({ text, model, provider: instance.id });
   }
@@ -79,6 +84,13 @@ export class CodexCliDriver implements CliDriver {
   #envOf({ customConfig }: CliInstance, extra?: Environment): Record<string, string> {
     return buildExternalCliEnv(this.#env, { ...customConfig?.envVars, ...extra });
   }
+}
+
+/** Switches off each of the writer's own MCP servers. An empty list of servers would only be added to theirs. */
+function withoutOwnServers(env: Environment): string[] {
+  const config = attempt(() => readFileSync(join(codexHome(env), 'config.toml'), 'utf8')) ?? '';
+  const names = [...config.matchAll(/^\s*\[\s*mcp_servers\s*\.\s*"?([\w-]+)"?\s*[\].]/gm)].map(([, name]) => name);
+  return [...new Set(names)].flatMap((name) => ['-c', `mcp_servers.${name}.enabled=false`]);
 }
 
 function modelArgs(input: CliTurnInput | CliExpansionInput): [model: string | undefined, args: string[]] {
