@@ -20,10 +20,15 @@ const EPUB_LIMITS = {
   maxTotalBytes: 120 * 1024 * 1024,
 };
 
+/** Several times as many as the longest novels have. Each takes far more room once it is indexed than in the file. */
+const MAX_PARAGRAPHS = 1_000_000;
+
 export async function importEpubBuffer(bytes: Buffer, fallbackTitle: string): Promise<ParsedReferenceWork> {
   const archive = await openArchive(bytes, EPUB_LIMITS);
   const { path, opf } = await readPackage(archive);
-  const pages = spineOf(opf).map((href) => posix.join(posix.dirname(path), href));
+  // A small file could name the same page a million times.
+  const spine = spineOf(opf).slice(0, archive.names.length);
+  const pages = spine.map((href) => posix.join(posix.dirname(path), href));
   const encrypted = await encryptedFiles(archive);
   if (pages.some((page) => encrypted.has(page))) throw new Error('EPUB 的正文已加密，只能用购书平台自己的阅读器打开');
   const volume = newVolume(1);
@@ -34,6 +39,7 @@ export async function importEpubBuffer(bytes: Buffer, fallbackTitle: string): Pr
     volume.chapterCount++;
     const chapter = heading || `第 ${volume.chapterCount} 节`;
     for (const line of lines) addParagraph(volume, chapter, line);
+    if (volume.paragraphs.length > MAX_PARAGRAPHS) throw new Error('EPUB 的段落过多（超过 100 万段），已拒绝解析');
   }
   if (volume.paragraphs.length === 0) throw new Error('EPUB 中未提取到有效正文段落');
   const title = extractXmlTagText(opf, 'dc:title') || fallbackTitle;

@@ -163,6 +163,12 @@ describe('EPUB', () => {
     );
   });
 
+  test('has no more pages than files, however often it names one', async () => {
+    const list = opf('<item id="a" href="a.html"/>', '<itemref idref="a"/>'.repeat(1000));
+    const { chapterCount } = await importEpubBuffer(await zip({ 'a.opf': list, 'a.html': '雨' }), '');
+    expect(chapterCount).toBe(2);
+  });
+
   test.each<[string, () => Buffer | Promise<Buffer>, string]>([
     ['no archive', () => Buffer.from('x'.repeat(99)), 'EPUB 文件已损坏，或不是有效的压缩包'],
     ['no list of files', () => zip({ a: '' }), 'EPUB 缺少 OPF 清单文件，无法解析书籍结构'],
@@ -178,6 +184,15 @@ describe('EPUB', () => {
       'EPUB 的正文已加密，只能用购书平台自己的阅读器打开',
     ],
     ['a bomb', () => zip({ 'a.opf': Buffer.alloc(11 * 1024 * 1024) }), 'EPUB 单条目解压大小超过 10MB 上限: a.opf'],
+    [
+      'a million paragraphs',
+      () =>
+        zip({
+          'a.opf': opf('<item id="a" href="a.html"/>', '<itemref idref="a"/>'),
+          'a.html': '<p>a'.repeat(1_000_001),
+        }),
+      'EPUB 的段落过多',
+    ],
   ])('with %s is refused', async (_, make, message) => {
     await expect(importEpubBuffer(await make(), '')).rejects.toThrow(message);
   });
