@@ -46,13 +46,14 @@ test('Claude Code gets the book through a file that only the writer can read, an
   const driver = new ClaudeCliDriver(env());
   const { instance, ...given } = turnOf(instanceOf('claude', tool.path)).input;
   await turn(driver, 'claude', { run: [] }, { ...given, modelId: 'opus', reasoningEffort: 'ultra' });
-  const { args, input, cwd } = call();
+  const { args, input, cwd, env: variables } = call();
   const file = args.splice(6, 1)[0];
   expect(args).toEqual([
     ...['-p', '--output-format', 'stream-json', '--verbose', '--include-partial-messages', '--mcp-config'],
     ...['--strict-mcp-config', '--allowedTools', 'mcp__quilvane', '--permission-mode', 'default'],
     ...['--tools', '', '--model', 'opus', '--effort', 'max'],
   ]);
+  expect(variables.CLAUDE_CODE_DISABLE_ATTACHMENTS).toBe('1');
   expect(file).toMatch(/qv-claude-mcp-\w+\/mcp-config\.json$/);
   expect(existsSync(join(file, '..'))).toBe(false);
   expect([cwd, input]).toEqual([given.cwd, expect.stringContaining('【作者本轮消息】\n继续写')]);

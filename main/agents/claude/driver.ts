@@ -79,7 +79,8 @@ export class ClaudeCliDriver implements CliDriver {
   }
 
   #envOf({ customConfig }: CliInstance): Record<string, string> {
-    return buildExternalCliEnv(this.#env, customConfig?.envVars);
+    // Otherwise the tool reads each file of the computer that a chapter or note names behind an "@", unasked.
+    return buildExternalCliEnv(this.#env, { ...customConfig?.envVars, CLAUDE_CODE_DISABLE_ATTACHMENTS: '1' });
   }
 }
 
