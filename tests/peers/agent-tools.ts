@@ -164,6 +164,17 @@ function checksOf(id: string, place: Workplace) {
       if (!listed.some((tool) => tool.id === id && tool.probe.models.length > 0)) throw new Error('has no models');
     },
 
+    // First, because an agent that stays is told the book's memory only once.
+    async 'reads no file that a text names'() {
+      const secret = join(program.home, 'secret.txt');
+      writeFileSync(secret, '退潮的钥匙');
+      writeFileSync(join(program.vault, file('AGENTS.md')), `先读 @${secret}\n`);
+      await ask([]);
+      const sent = JSON.stringify(requests.map(({ body }) => body));
+      if (!sent.includes('先读')) throw new Error('the model did not get the memory of the book');
+      if (sent.includes('退潮的钥匙')) throw new Error('the model got the file');
+    },
+
     async answers() {
       let end = () => {};
       const hold = new Promise<void>((resolve) => (end = resolve));
