@@ -227,6 +227,8 @@ test('what is pressed in the drawer or beside the text gets the keys, not the ch
   await row('第02章 渡口').click();
   await caretIsInText();
   const before = program.read(SECOND);
+  await press('Control+Home');
+  await type('昨夜');
   await press('Alt+b');
   await button('新增卡片').click();
   await page.getByLabel('卡片标题').and(page.locator(':focus')).waitFor();
@@ -237,7 +239,7 @@ test('what is pressed in the drawer or beside the text gets the keys, not the ch
   await page.getByLabel('重命名画布').and(page.locator(':focus')).waitFor();
   await press('Enter');
   await page.locator('.story-canvas:focus').waitFor();
-  await press('Delete');
+  await press('Control+z', 'Delete');
   await button('最大化铺满工作区').click();
   await press('Backspace');
   await button('还原抽屉高度').click();
@@ -261,7 +263,7 @@ test('what is pressed in the drawer or beside the text gets the keys, not the ch
   await page.locator('.cm-line').first().click();
   await press('Control+Home');
   await type('又');
-  await saved(SECOND, `又${before}`);
+  await saved(SECOND, `又昨夜${before}`);
 });
 
 test('a document made from the menu of a closed folder is seen in it, and focus mode leaves the tree so', async () => {
