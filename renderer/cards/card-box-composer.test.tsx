@@ -33,6 +33,13 @@ test('a half-written card stays with its book', () => {
   expect(title()).toBe('甲书的伏笔');
 });
 
+test('Enter goes on from the title to the text, so that what follows is on the card', async () => {
+  const enter = new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true });
+  await act(async () => document.querySelector('input')!.dispatchEvent(enter));
+  expect(document.activeElement).toBe(document.querySelector('textarea'));
+  expect(enter.defaultPrevented).toBe(true);
+});
+
 test('a half-written card is saved, once, before its book is left, unless it was called off', async () => {
   const button = (name: string) => [...document.querySelectorAll('button')].find((each) => each.textContent === name)!;
   await act(async () => button('保存卡片').click());
