@@ -34,8 +34,7 @@ async function openBook(): Promise<void> {
 }
 
 async function popOut(tab: string): Promise<void> {
-  await main.getByRole('tab', { name: tab }).click({ button: 'right' });
-  await main.getByRole('menuitem', { name: '弹出为独立副窗口' }).click();
+  await button(main, `弹出 ${tab} 为独立副窗口`).click();
   popout = await program.popout('popout?file=');
   await popout.locator('.cm-content:focus').waitFor();
 }
@@ -46,8 +45,10 @@ beforeAll(() =>
 afterAll(() => program?.stop());
 
 test('a chapter that is open in two windows is written in both, while it gets another name and number', async () => {
+  await write(main, '，没有了');
   await popOut('第02章_借灯');
-  await write(main, '，没有来电。');
+  await main.keyboard.press('Backspace');
+  await main.keyboard.type('来电。');
   await shows(popout, '没有来电。');
   await write(popout, '船都进了港。');
   await shows(main, '船都进了港。');
