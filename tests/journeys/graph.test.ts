@@ -59,6 +59,9 @@ test('a note under the pointer is described, and opens when it is pressed', asyn
   await main.getByRole('tab', { name: '人物与设定关系图谱' }).click();
   await main.locator('.graph-stage').waitFor();
   await main.locator('.graph-card').waitFor({ state: 'detached' });
+  await main.getByRole('tab', { name: '温伯' }).click();
+  await main.locator('.cm-content:focus').waitFor();
+  await main.getByRole('tab', { name: '人物与设定关系图谱' }).click();
 
   // The keys open it, too.
   await search().fill('温');
