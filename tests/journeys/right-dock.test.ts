@@ -26,7 +26,7 @@ test("the book's memory and its log open in a book that came without them", asyn
   await button('本书记忆').dblclick();
   await page.getByText('本书创作记忆').waitFor();
   await button('创作日志').click();
-  await page.getByRole('tab', { name: '创作日志' }).waitFor();
+  await page.locator('.cm-content:focus', { hasText: '创作日志' }).waitFor();
   expect(onDisk('创作日志.md')).toMatch(/^# 创作日志/);
   expect((await page.getByRole('alert').allTextContents()).join('')).toBe('');
 });

@@ -10,7 +10,6 @@ import type { WorkspaceTreeFile } from '#shared/records/workspace';
 import { FlatSelect } from '../../controls/fields/flat-select';
 import { SearchField } from '../../controls/fields/search-field';
 import { IconButton } from '../../controls/icon-button';
-import { openWorkspaceTab } from '../../state/dock-tabs';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 import { getBookMarkdownNodes, groupCompareFiles } from './compare-documents';
 import { SideDocument } from './side-document';
@@ -25,7 +24,7 @@ export function SplitComparePane() {
   const compareRelPath = useWorkspaceStore((state) => state.beside.comparison);
   const [searchOpen, setSearchOpen] = useState(false);
   const [filterQuery, setFilterQuery] = useState('');
-  const { showBeside } = useWorkspaceStore.getState();
+  const { showBeside, jumpToDocumentLocation } = useWorkspaceStore.getState();
 
   const candidates = useMemo(
     () => getBookMarkdownNodes(snapshot, book).filter(({ relPath }) => relPath !== activeRelPath),
@@ -58,7 +57,7 @@ export function SplitComparePane() {
             <IconButton
               icon={ArrowSquareOut}
               title="在中央主编辑区打开此文档"
-              onClick={() => void openWorkspaceTab(shown)}
+              onClick={() => void jumpToDocumentLocation(shown, {})}
             />
             <IconButton icon={X} title="关闭当前对照文档" onClick={() => void showBeside('comparison', null)} />
           </>
