@@ -1,8 +1,7 @@
-import { readFileSync } from 'node:fs';
 import type { KbConnectorKind, KbConnectorStatus } from '#shared/records/connectors';
 import { isPlainObject, trimmedText, withoutUndefined } from '#shared/values';
 import { attempt } from '../attempt';
-import { atomicWriteJson, keepBadCopy } from '../files';
+import { atomicWriteJson, keepBadCopy, readJson } from '../files';
 import { cleanBookScopes, nameOf } from '../sources';
 
 /** A connector as it is stored. Its token is kept elsewhere, in the vault. */
@@ -43,14 +42,8 @@ export class ConnectorsFile {
   }
 
   #read(): { records: KbConnectorRecord[]; isWhole: boolean } {
-    let text: string;
-    try {
-      text = readFileSync(this.path, 'utf8');
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { records: [], isWhole: true };
-      throw error;
-    }
-    const stored: unknown = attempt(() => JSON.parse(text));
+    const stored = readJson(this.path);
+    if (stored === undefined) return { records: [], isWhole: true };
     const entries = isPlainObject(stored) && Array.isArray(stored.connectors) ? stored.connectors : null;
     const records = (entries ?? []).flatMap((entry) => cleanRecord(entry) ?? []);
     return { records, isWhole: records.length === entries?.length };

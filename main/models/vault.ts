@@ -1,12 +1,12 @@
 import { createCipheriv, createDecipheriv, randomBytes, scryptSync } from 'node:crypto';
-import { existsSync, lstatSync, readFileSync } from 'node:fs';
+import { lstatSync, readFileSync } from 'node:fs';
 import { hostname, userInfo } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { SecretCipher, SecretStore } from '#host';
 import { APP_ID } from '#shared/app';
 import { isPlainObject } from '#shared/values';
 import { attempt } from '../attempt';
-import { asideName, atomicWriteFile, atomicWriteJson, rename } from '../files';
+import { asideName, atomicWriteFile, atomicWriteJson, readJson, rename } from '../files';
 
 class SecretVaultError extends Error {
   override readonly name = 'SecretVaultError';
@@ -136,10 +136,9 @@ export class SecretVault {
   }
 
   #readEnvelope(): Record<string, unknown> | null {
-    if (!existsSync(this.#path)) return null;
-    const envelope: unknown = attempt(() => JSON.parse(readFileSync(this.#path, 'utf8')));
-    if (envelope === undefined) throw corrupt('Secret vault file is corrupted or unreadable JSON');
-    if (!isPlainObject(envelope)) throw corrupt('Secret vault envelope is invalid');
+    const envelope = readJson(this.#path);
+    if (envelope === undefined) return null;
+    if (!isPlainObject(envelope)) throw corrupt('Secret vault file is corrupted');
     return envelope;
   }
 

@@ -1,10 +1,10 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { SkillSummary, SkillsOverview } from '#shared/records/skills';
 import { parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
-import { atomicWriteJson, keepBadCopy } from '../files';
+import { atomicWriteJson, keepBadCopy, readJson } from '../files';
 import { assertValidSafeSkillId } from './ids';
 import { importSkillFolderArchive, importSkillZipArchive } from './import';
 import { type BuiltinPresetSkill, readBuiltinPresetSkills } from './presets';
@@ -264,7 +264,7 @@ export class SkillsManager {
   }
 
   #storedConfig(): Record<string, unknown> | undefined {
-    const stored: unknown = attempt(() => JSON.parse(readFileSync(this.#configPath, 'utf8')));
+    const stored = readJson(this.#configPath);
     return isPlainObject(stored) ? stored : undefined;
   }
 

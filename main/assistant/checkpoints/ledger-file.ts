@@ -1,7 +1,6 @@
-import { lstatSync, readFileSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { isPlainObject } from '#shared/values';
-import { attempt } from '../../attempt';
-import { atomicWriteFile, normalizePathKey } from '../../files';
+import { atomicWriteFile, normalizePathKey, readJson } from '../../files';
 import { computeIntegrityMac, verifyIntegrityMac } from './integrity';
 import { type CheckpointRecord, isManuscriptFile, isOwnRecord, readCheckpointRecord } from './record';
 
@@ -32,7 +31,7 @@ export function readLedgerFile(
 } | null {
   const found = lstatSync(path, { throwIfNoEntry: false });
   if (!found) return null;
-  const stored = found.isFile() ? attempt<unknown>(() => JSON.parse(readFileSync(path, 'utf8'))) : undefined;
+  const stored = found.isFile() ? readJson(path) : null;
   const { version, items, hmac } = isPlainObject(stored) ? stored : {};
   if (!Array.isArray(items)) return { records: [], isVerified: false, isWhole: false };
   const isVerified =

@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, readFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import type { ModeSpec, SaveModePayload } from '#shared/records/assistant';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
-import { atomicWriteJson, keepBadCopy } from '../../files';
+import { atomicWriteJson, keepBadCopy, readJson } from '../../files';
 import { DEFAULT_ASSISTANT_MODE_ID } from '../threads';
 import { BUILTIN_ASSISTANT_MODES } from './builtin-modes';
 import {
@@ -121,9 +120,9 @@ export class AssistantModeStore {
   }
 
   #load(): Stored {
-    const parsed: unknown = attempt(() => JSON.parse(readFileSync(this.#path, 'utf8')));
+    const parsed = readJson(this.#path);
     if (!isPlainObject(parsed) || parsed.version !== 1) {
-      return { builtinOverrides: {}, customModes: [], foreign: existsSync(this.#path) };
+      return { builtinOverrides: {}, customModes: [], foreign: parsed !== undefined };
     }
     const { builtinOverrides, customModes } = parsed;
     return {

@@ -1,9 +1,11 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { AssistantMessage, FileChange } from '#shared/records/assistant';
 import { temporaryFolder } from '../../../tests/temporary-folder';
 import { AssistantSessionStore } from './store';
+
+vi.mock('node:fs', { spy: true });
 
 let folder: string;
 const open = () => new AssistantSessionStore(folder);
@@ -83,6 +85,22 @@ test('a thread file is never looked for outside the threads folder', () => {
   symlinkSync(folder, join(folder, 'threads'));
   expect(() => store.saveThread()).toThrow('线程目录不允许为符号链接或非目录');
   expect(readFileSync(outside, 'utf8')).toBe('kept');
+});
+
+test('a conversation that cannot be read for a moment is not taken for an empty one', () => {
+  const store = open();
+  const { id, messages } = store.getActiveThread();
+  messages.push(message());
+  store.saveThread();
+  store.createThread();
+  const tooManyFilesOpen = () => {
+    throw Object.assign(new Error('EMFILE: too many open files'), { code: 'EMFILE' });
+  };
+  vi.mocked(readFileSync).mockImplementationOnce(tooManyFilesOpen);
+  expect(() => store.selectThread(id)).toThrow('EMFILE');
+  vi.mocked(readFileSync).mockImplementationOnce(tooManyFilesOpen);
+  expect(open).toThrow('EMFILE');
+  expect(open().selectThread(id).messages).toHaveLength(1);
 });
 
 test('files that cannot be understood are copied before they are replaced', () => {

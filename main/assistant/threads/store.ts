@@ -1,11 +1,10 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { AssistantMessage, ThreadMeta, ThreadRecord } from '#shared/records/assistant';
 import { cutText } from '#shared/text/cut';
 import { isPlainObject } from '#shared/values';
-import { attempt } from '../../attempt';
 import { SandboxError } from '../../errors';
-import { atomicWriteJson, keepBadCopy } from '../../files';
+import { atomicWriteJson, keepBadCopy, readJson } from '../../files';
 import { assertSafeThreadId, resolveStrictThreadFilePath } from './thread-files';
 import { createThreadRecord, indexFromFile, metaOf, type ThreadIndex, threadFromFile } from './threads';
 
@@ -168,9 +167,9 @@ export class AssistantSessionStore {
   }
 
   #read(path: string, isOurs: (stored: Record<string, unknown>) => boolean): Record<string, unknown> | null {
-    const stored: unknown = attempt(() => JSON.parse(readFileSync(path, 'utf8')));
+    const stored = readJson(path);
     const record = isPlainObject(stored) ? stored : null;
-    if (record ? !isOurs(record) : existsSync(path)) this.#foreign.add(path);
+    if (record ? !isOurs(record) : stored !== undefined) this.#foreign.add(path);
     return record;
   }
 
