@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { HeldBridge } from '../../tests/held-bridge';
+import { showError, useOverlayStore } from '../state/overlay-store';
 import { autosave, keepDrafts } from './drafts-and-autosave';
 import type { PaneBuffer } from './pane-document';
 
@@ -98,6 +99,28 @@ test('a text is saved after a pause, and one that could not be saved only when i
   type('一二');
   await vi.advanceTimersByTimeAsync(10_000);
   expect(save).toHaveBeenCalledTimes(2);
+});
+
+test('a text that the disk did not take is saved once that is possible, and the writer is told of it once', async () => {
+  const message = () => useOverlayStore.getState().errorMessage;
+  let isFull = true;
+  const save = vi.fn(async () => {
+    change(isFull ? { failure: 'disk' } : { dirty: false, failure: undefined });
+    if (isFull) showError('磁盘空间已满');
+    return !isFull;
+  });
+  end = autosave(document, save);
+  type('一');
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(message()).toBe('磁盘空间已满');
+  showError(null);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(save).toHaveBeenCalledTimes(2);
+  expect(message()).toBeNull();
+  isFull = false;
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(buffer.dirty).toBe(false);
+  expect(save).toHaveBeenCalledTimes(3);
 });
 
 test.each([false, true])('who turns to another window finds the newest text there; in review: %s', (isReviewing) => {
