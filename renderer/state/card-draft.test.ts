@@ -147,6 +147,18 @@ test.each<[string, (desk: Desk) => unknown, CardEdits[], CardEdits]>([
     { content: '出海', color: 'blue' },
   ],
   [
+    'what was refused is sent again after a while, though nobody types',
+    async (desk) => {
+      desk.isFull = true;
+      await desk.write({ content: '出海' });
+      await desk.answer();
+      desk.isFull = false;
+      await vi.advanceTimersByTimeAsync(30_000);
+    },
+    [{ content: '出海' }, { content: '出海' }],
+    { content: '出海' },
+  ],
+  [
     'a title may be empty or end in a blank while it is written',
     async (desk) => {
       await desk.write({ title: '' });

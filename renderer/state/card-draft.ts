@@ -2,7 +2,7 @@ import { useEffect, useMemo } from 'react';
 import { createStore, useStore } from 'zustand';
 import type { BookCard } from '#shared/records/cards';
 import { isCardDeleted, useCardStore } from './card-store';
-import { HELD_BACK_MS, onLeaving } from './held-back-edits';
+import { HELD_BACK_MS, onLeaving, RETRY_MS } from './held-back-edits';
 import { flashStatus } from './overlay-store';
 import { samePathHere } from './workspace-path';
 
@@ -29,7 +29,7 @@ const NOTHING = {
 /**
  * What a writer changes on a card, until it is stored: after a pause, every few seconds without one, and before the
  * window leaves the book. Only the edited fields are sent, because the assistant or another window may change the
- * others meanwhile. What is refused stays, and is sent again with the next save.
+ * others meanwhile. What is refused stays, and is sent again with the next save, or after a while.
  */
 export class CardDraft {
   readonly state = createStore(() => NOTHING);
@@ -76,7 +76,7 @@ export class CardDraft {
 
   #end(edits: CardEdits): Promise<boolean> {
     this.#before = {};
-    this.state.setState(({ finished }) => ({ typed: {}, finished: { ...finished, ...edits } }));
+    this.state.setState(({ finished }) => ({ typed: {}, finished: { ...finished, ...edits }, error: null }));
     return this.#save();
   }
 
@@ -107,6 +107,8 @@ export class CardDraft {
     const now = this.state.getState();
     if (!answer.ok) {
       this.state.setState({ typed: { ...now.finished, ...now.typed }, finished: {}, error: answer.error });
+      // What was typed meanwhile is sent sooner.
+      if (!this.#limit) this.#pause = setTimeout(this.autosave, RETRY_MS);
       return false;
     }
     this.#stored = answer.card;
@@ -152,7 +154,8 @@ export function draftOf(id = ''): CardDraft {
     const input = id ? { id, ...edits, mustExist: true } : { title: '灵感便签', ...edits };
     const stored = await upsertCardForBook(bookId, bookRoot, input);
     if (stored.ok) card = stored.card;
-    else flashStatus(stored.error);
+    // The writer is told once, not at each further try.
+    else if (stored.error !== draft.state.getState().error) flashStatus(stored.error);
     return stored;
   }
   const draft = new CardDraft(now, store);
