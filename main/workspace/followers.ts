@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import type { RenamePair } from '#shared/records/workspace';
 import { trimmedText } from '#shared/values';
 import { canonicalizePath, detectWorkspaceMode, statIfThere } from '../files';
-import { followUp } from '../follow-up';
+import { followUp, followUpSurely } from '../follow-up';
 import type { Follower } from '../ground';
 import type { MainWindowManager } from '../windows';
 
@@ -51,7 +51,11 @@ export class Followers {
   #renamedInBook(root: string, bookId: string, pairs: readonly RenamePair[]): void {
     const inBook = (path: string) => (bookId === '.' ? path : path.slice(bookId.length + 1));
     const renamed = pairs.map(({ from, to }) => ({ from: inBook(from), to: inBook(to) }));
-    this.#tell('renamedInBook', { bookId, bookRoot: canonicalizePath(join(root, bookId)) }, renamed);
+    const book = { bookId, bookRoot: canonicalizePath(join(root, bookId)) };
+    // What stayed behind, as a chapter's earlier versions, would never be found again.
+    for (const follower of this.followers) {
+      followUpSurely(`renamedInBook ${follower.name}`, () => follower.renamedInBook?.(book, renamed));
+    }
   }
 
   #bookMoved(root: string, { from, to }: RenamePair): void {

@@ -29,7 +29,7 @@ import {
   syncOrderOnDelete,
   syncOrderOnRename,
 } from '../files';
-import { followUp } from '../follow-up';
+import { followUp, followUpSurely } from '../follow-up';
 import { scaffoldBookFolder } from './scaffold';
 
 /**
@@ -159,7 +159,7 @@ export function renameWorkspaceEntry(
   else throw new SandboxError('TARGET_EXISTS', `目标名称已存在: ${newRelPath}`);
 
   if (realBook) {
-    followUp('the order after a rename', () => syncOrderOnRename(realBook, bookRelDir, parts.at(-1)!, name));
+    followUpSurely('the order after a rename', () => syncOrderOnRename(realBook, bookRelDir, parts.at(-1)!, name));
   }
   const isBook = mode === 'vault' && found.isDirectory() && isVaultBookPath(newParts);
   const scaffold = () => scaffoldBookFolder(realPath(newAbs), name).scaffolded;
