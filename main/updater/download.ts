@@ -2,6 +2,7 @@ import { createHash, randomUUID, timingSafeEqual } from 'node:crypto';
 import { type FileHandle, mkdir, open, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { DownloadProgress } from '#shared/records/updater';
+import { isDiskFull, messageOf } from '../errors';
 import { rename } from '../files';
 import type { Installer } from './releases';
 import type { Source } from './sources';
@@ -41,6 +42,8 @@ export async function downloadInstaller(
     try {
       return await downloadFrom(node, installer, options);
     } catch (error) {
+      // From the other nodes it would be as large.
+      if (isDiskFull(error)) throw new Error(messageOf(error as Error), { cause: error });
       failures.push(`${node.label}: ${error instanceof Error ? error.message : error}`);
     }
   }

@@ -155,6 +155,16 @@ describe('a download', () => {
     expect(readdirSync(folder)).toEqual([]);
   });
 
+  test('is not begun anew at the next node when the disk is full', async () => {
+    const full = () => {
+      served.push('');
+      throw Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC', syscall: 'write' });
+    };
+    const nodes = { 'https://1.example/': { body: installer }, 'https://2.example/': { body: installer } };
+    await expect(download(nodes, undefined, { onProgress: full })).rejects.toThrow('磁盘空间已满');
+    expect(served).toHaveLength(1);
+  });
+
   test('ends at once when it is cancelled, though nothing arrives', async () => {
     const controller = new AbortController();
     const stalled = download(
