@@ -101,8 +101,8 @@ export function MessageField({ ref, book, onSubmit }: MessageFieldProps) {
 
 function usePopupRows(trigger: Trigger | null, book: WorkspaceBook | null): PopupRow[] {
   const activeBookId = useWorkspaceStore((state) => state.activeBookId);
-  const index = useEditorPrefsStore(
-    (prefs) => prefs.bookIndexById[normalizeBookCacheKey(book?.id ?? activeBookId, book?.bookRoot)],
+  const notes = useEditorPrefsStore(
+    (prefs) => prefs.bookIndexById[normalizeBookCacheKey(book?.id ?? activeBookId, book?.bookRoot)]?.notes,
   );
   return useMemo(() => {
     if (!trigger) return [];
@@ -114,9 +114,7 @@ function usePopupRows(trigger: Trigger | null, book: WorkspaceBook | null): Popu
         text: needsArg ? `${cmd} ` : cmd,
       }));
     }
-    const others = (index?.notes ?? []).filter(
-      ({ bookRelPath }) => !FIRST_FILES.some((file) => file.relPath === bookRelPath),
-    );
+    const others = (notes ?? []).filter(({ bookRelPath }) => !FIRST_FILES.some((file) => file.relPath === bookRelPath));
     const files = [...FIRST_FILES, ...others.map(({ bookRelPath, title }) => ({ relPath: bookRelPath, title }))];
     return mentionCandidates(files, trigger.query).map(({ relPath, title }) => ({
       icon: <FileText className="icon" />,
@@ -125,7 +123,7 @@ function usePopupRows(trigger: Trigger | null, book: WorkspaceBook | null): Popu
       text: `@${relPath} `,
       relPath,
     }));
-  }, [trigger, index]);
+  }, [trigger, notes]);
 }
 
 const FIRST_FILES: readonly MentionCandidate[] = [
