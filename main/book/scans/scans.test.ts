@@ -114,7 +114,7 @@ describe('the index', () => {
     expect(second.index.backlinksByTarget['书/人物/林海.md']).toHaveLength(399);
     expect(second.index.entities).toBe(first.index.entities);
 
-    write({ '人物/苏青.md': '---\nalias: 林海来\n---' });
+    write({ '人物/苏青.md': '---\ntitle: 苏小青\nalias: 林海来\n---' });
     rmSync(join(book.bookRoot, '正文/0.md'));
     const third = await ask();
     expect(third.index.notes).toHaveLength(401);
