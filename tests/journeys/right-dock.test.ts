@@ -42,6 +42,12 @@ test('a card is written with other panels in between, and becomes a document', a
   await expect.poll(cards).toMatchObject([{ title: '潮汐表', content: '初三 高潮 21:10' }]);
 
   await page.getByRole('heading', { name: '潮汐表' }).dblclick();
+  await page.getByLabel('卡片标题').and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Escape');
+  // The next keys are not for the chapter.
+  await dock().locator(':focus').waitFor();
+
+  await page.getByRole('heading', { name: '潮汐表' }).dblclick();
   await page.getByRole('dialog', { name: '卡片详情精修' }).waitFor();
   await page.getByLabel('卡片正文').fill('初三 高潮 21:10，低潮 03:26');
   await page.mouse.click(5, 5);
