@@ -93,6 +93,18 @@ describe.skipIf(!Screen.isInstalled)('in a visible window', () => {
     expect(places[1]).toBeGreaterThan(places[0]!);
   });
 
+  test('whoever looks for a document while writing a message can go on writing it', async () => {
+    await screen.turnTo('岫檀铃');
+    const message = main.getByLabel('消息', { exact: true });
+    await screen.click(await screen.find(message));
+    await screen.press('a', 'ctrl+p');
+    await main.getByRole('dialog').waitFor();
+    await screen.press('Escape');
+    await main.getByRole('dialog').waitFor({ state: 'detached' });
+    await screen.press('b');
+    await expect.poll(() => message.inputValue()).toBe('ab');
+  });
+
   test('who closes the window with the keyboard is asked about unsaved text, and sees the question', async () => {
     await main.locator('.cm-content').click();
     await main.keyboard.type('潮水退尽');
