@@ -49,11 +49,13 @@ export function createViewActions(set: SetState, get: GetState<BufferActions>): 
     },
 
     focusActiveDocument() {
-      const { activeRelPath, pendingEditorJump, viewMode, restoringSession } = get();
+      const { activeRelPath, pendingEditorJump: jump, viewMode, restoringSession } = get();
       const isInView = viewMode === 'workbench' && !isTextCovered(usePanelStore.getState());
       // The tabs of the last session come one after the other, and most of them stay behind the one that was in front.
-      if (!activeRelPath || pendingEditorJump || restoringSession || !isInView) return;
-      set({ pendingEditorJump: { relPath: activeRelPath } });
+      if (!activeRelPath || restoringSession || !isInView) return;
+      // Another document that was in front for a moment may still wait for the focus.
+      const hasPlace = jump?.snippet || jump?.line;
+      if (!hasPlace) set({ pendingEditorJump: { relPath: activeRelPath } });
     },
   };
 }
