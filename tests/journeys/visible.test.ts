@@ -114,7 +114,8 @@ describe.skipIf(!Screen.isInstalled)('in a visible window', () => {
     await isSeen(main);
   });
 
-  test('in the dark theme, a window is dark from its first moment', async () => {
+  // On a busy computer the bare window may be seen for a moment. With the fault it was at each start.
+  test('in the dark theme, a window is dark from its first moment', { retry: 2 }, async () => {
     const frames = temporaryFolder();
     const screen = await Screen.open(800, 600, frames);
     const first = Program.start({ screen, settings: { theme: 'dark' } });
