@@ -31,6 +31,9 @@ export interface SessionOptions {
   signal?: AbortSignal;
 }
 
+/** Otherwise CodeBuddy sends its model each file of the computer that a chapter or note names behind an "@", unasked. */
+const LEAVES_NAMED_FILES = { fileReferencesPathOnly: true };
+
 /** Some tools need more than ten seconds to start, even on a fast computer. */
 const START_TIMEOUT = 30_000;
 const SETTING_TIMEOUT = 20_000;
@@ -71,7 +74,7 @@ export class AcpClient implements AcpConnection {
     const params = {
       protocolVersion: 1,
       clientInfo: { name: 'quilvane', version: '0.1.0' },
-      clientCapabilities: {},
+      clientCapabilities: { _meta: { 'codebuddy.ai': LEAVES_NAMED_FILES } },
     };
     return record(await this.#request('initialize', params, START_TIMEOUT, { signal }));
   }
