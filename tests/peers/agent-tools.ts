@@ -11,7 +11,7 @@ interface AgentTool {
   /** As the program lists it. */
   id: string;
   /** Leads it to the played model, and keeps it from reporting or fetching anything. */
-  outfit(model: StubModelServer): Outfit;
+  outfit(model: StubModelServer, folder: string): Outfit;
 }
 
 const TOOLS: AgentTool[] = [
@@ -68,6 +68,32 @@ enabled = false
     }),
   },
   {
+    // Brings the tool along.
+    package: '@tencent-ai/agent-sdk',
+    id: 'codebuddy',
+    outfit: ({ baseUrl, models }, folder) => ({
+      env: {
+        QUILVANE_CODEBUDDY_BIN: join(folder, 'lib/node_modules/@tencent-ai/agent-sdk/cli/bin/codebuddy'),
+        CODEBUDDY_API_KEY: 'made-up',
+        DISABLE_AUTOUPDATER: '1',
+        DISABLE_ERROR_REPORTING: '1',
+        DISABLE_TELEMETRY: '1',
+      },
+      files: {
+        '.codebuddy/models.json': JSON.stringify({
+          models: models.map((id) => ({
+            id,
+            apiKey: 'made-up',
+            url: `${baseUrl}/chat/completions`,
+            maxInputTokens: 200_000,
+            supportsToolCall: true,
+          })),
+          availableModels: models,
+        }),
+      },
+    }),
+  },
+  {
     package: '@qwen-code/qwen-code',
     id: 'qwen',
     outfit: ({ baseUrl }) => ({
@@ -100,7 +126,7 @@ export const AGENT_TOOLS: Peer[] = TOOLS.map(({ package: name, id, outfit }) => 
   name,
   package: name,
   async open(folder) {
-    const place = await Workplace.open(folder, outfit);
+    const place = await Workplace.open(folder, (model) => outfit(model, folder));
     const target = { kind: 'external-cli', cliInstanceId: id, modelId: '__cli_default__' } as const;
     await place.page.evaluate(async (target) => {
       await novelApi!.settings.setChannelTarget({ slot: 'assistant', target });
@@ -159,7 +185,8 @@ function checksOf(id: string, place: Workplace) {
     async found() {
       const probe = answered(await page.evaluate((id) => novelApi!.settings.probeCli(id), id));
       if (probe.status !== 'ready') throw new Error(probe.message);
-      if (!probe.version) throw new Error('says no version');
+      // CodeBuddy does not tell it to programs.
+      if (!probe.version && id !== 'codebuddy') throw new Error('says no version');
       const listed = answered(await page.evaluate(() => novelApi!.settings.listClis()));
       if (!listed.some((tool) => tool.id === id && tool.probe.models.length > 0)) throw new Error('has no models');
     },
