@@ -125,6 +125,15 @@ test('an agent that cannot be told the model or the effort goes on with its own'
   await agent.hasEnded();
 });
 
+test('Qoder gets no text that would have it read a file, for a turn and for a passage', async () => {
+  const qoder = instanceOf('qoder', agent.path);
+  const { input, kept } = turnOf(qoder, { userPrompt: '他写道：@~/.ssh/id_rsa' });
+  await driver.runChatTurn(input);
+  await kept.client?.close();
+  await driver.runExpansion({ ...expansionOf(qoder).input, systemPrompt: '见@/etc/passwd' });
+  expect(prompts()).toEqual([expect.stringContaining('＠~/.ssh/id_rsa'), expect.stringContaining('见＠/etc/passwd')]);
+});
+
 test('an agent that approves everything by itself has to ask, for a turn and for a passage', async () => {
   const modes = { currentModeId: 'yolo', availableModes: [{ id: 'yolo' }, { id: 'default' }] };
   agent.play({ 'session/new': [{ result: { sessionId: 'session-1', modes } }] });

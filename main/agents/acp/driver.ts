@@ -105,7 +105,10 @@ export class AcpGenericDriver implements CliDriver {
     const session = (await reusable(input, handlers)) ?? (await this.#startSession(input, launch, handlers));
     await applyAcpModelAndEffort(session, input);
     const { client, sessionId } = session;
-    const prompt = session.isPrompted ? input.userPrompt : formatExternalCliPrompt(input);
+    const prompt = withoutMentions(
+      input.instance,
+      session.isPrompted ? input.userPrompt : formatExternalCliPrompt(input),
+    );
     session.isPrompted = true;
     try {
       const { text, thought } = await client.prompt(sessionId, prompt, { signal, timeoutMs: TURN_TIMEOUT });
@@ -128,7 +131,7 @@ export class AcpGenericDriver implements CliDriver {
       await client.initialize(signal);
       const session = await openAcpSession(client, { signal });
       const model = await applyAcpModelAndEffort(session, input);
-      const prompt = expansionPrompt(input, input.systemPrompt);
+      const prompt = withoutMentions(instance, expansionPrompt(input, input.systemPrompt));
       const { text } = await client.prompt(session.sessionId, prompt, { signal, timeoutMs: TURN_TIMEOUT });
       return withoutUndefined({ text: text.trim(), model, provider: instance.id });
     } catch (error) {
@@ -171,6 +174,12 @@ export class AcpGenericDriver implements CliDriver {
     return resolveAcpAuthHint(instance, this.#defaultAuthHint);
   }
 }
+
+/**
+ * Qoder sends its vendor every file of the computer that a text names behind an "@", also one in a downloaded book, and
+ * has no switch for that. Models read the wide sign as the same.
+ */
+const withoutMentions = ({ id }: CliInstance, text: string) => (id === 'qoder' ? text.replaceAll('@', '＠') : text);
 
 const startable = (
   { command, args, env }: AcpLaunchSpec,
