@@ -76,6 +76,22 @@ test('an agent is told which of its changes the writer has taken back', async ()
   expect(JSON.stringify(agent.requests().at(-1))).toContain(`${NOTE}(+1/-1,已撤回)`);
 });
 
+test.each([
+  [NOTE, use('book_read_file', { path: NOTE }), use('book_write_file', { path: NOTE, content: '老船长' })],
+  ['AGENTS.md', use('memory_read', {}), use('memory_write', { text: '老船长' })],
+  // This one knows it from its first prompt.
+  ['AGENTS.md', SAYS, use('memory_write', { text: '老船长' })],
+])('what the writer changes in %s between two turns of an agent is not written over', async (path, first, write) => {
+  const agent = await deskWith('gemini', { 'session/prompt': [first, SAYS] });
+  desk.write(`雾港/${path}`, '船长');
+  await desk.send('读');
+  desk.write(`雾港/${path}`, '船长，怕水。');
+  agent.play({ 'session/prompt': [write, SAYS] });
+  await desk.send('改');
+  expect(desk.read(path)).toBe('船长，怕水。');
+  expect(agent.requests().filter(([method]) => method === 'session/new')).toHaveLength(1);
+});
+
 test('an agent that died between two turns is replaced by one that reaches the book too', async () => {
   const agent = await deskWith('gemini', { 'session/prompt': [use('book_read_file', { path: NOTE }), SAYS] });
   await desk.send('读');

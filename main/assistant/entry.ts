@@ -42,6 +42,8 @@ interface KeptAgent {
   launchFingerprint: string;
   /** With this it reaches the book's tools. */
   grant: McpGrant;
+  /** It still knows what it has read in earlier turns, and not what the writer has changed since. */
+  textsRead: RunningTurn['textsRead'];
 }
 
 /** From the writer's message, which may be a command, until the answer is stored. */
@@ -53,7 +55,7 @@ export interface RunningTurn {
   rights: { writeManuscript: boolean; skillIds: readonly string[] } | null;
   /** The path of the document that was open when the turn began, as the page gave it. */
   documentPath?: string;
-  /** The documents that the model has read in this turn, with the text that it knows, by path. */
+  /** The documents that the model has read, with the text that it knows, by path. */
   textsRead: Map<string, string>;
   activity: string;
   partial: string;

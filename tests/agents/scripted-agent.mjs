@@ -7,7 +7,8 @@ import { appendFileSync, readFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 
 const [, self, ...args] = process.argv;
-const scenario = JSON.parse(readFileSync(`${self}.json`, 'utf8'));
+/** Read for each request, as an agent that stays may be given another one. */
+const scenario = () => JSON.parse(readFileSync(`${self}.json`, 'utf8'));
 const note = (call) => appendFileSync(`${self}.calls`, `${JSON.stringify(call)}\n`);
 const write = (text) => new Promise((resolve) => process.stdout.write(text, resolve));
 const send = (message) => write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
@@ -88,11 +89,11 @@ async function receive(line) {
   if (method === 'session/new') [sessionServer] = message.params.mcpServers;
   if (!method) return waiting.get(id)?.();
   const answer = (given) => id !== undefined && send({ id, ...(given ?? { result: RESULTS[method] ?? {} }) });
-  await play(scenario[method] ?? [], answer);
+  await play(scenario()[method] ?? [], answer);
 }
 
 note({ args, cwd: process.cwd(), env: process.env, pid: process.pid });
-const steps = scenario[args[0]] ?? scenario.run;
+const steps = scenario()[args[0]] ?? scenario().run;
 if (!steps || /acp|app-server/.test(args[0])) {
   createInterface({ input: process.stdin }).on('line', receive);
 } else {

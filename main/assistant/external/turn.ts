@@ -43,6 +43,7 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
   if (!canStay) await closeAgent(entry);
   const { url, server } = await ensureEntryMcpServer(entry, emit);
   const { agent } = entry;
+  if (agent) turn.textsRead = agent.textsRead;
   const newGrant = instance.protocol === 'acp-stdio' ? grantForAgent : grantForTurn;
   const grant = agent?.grant ?? newGrant(server, entry, createToolContext);
   try {
@@ -67,7 +68,7 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
       existingSessionId: agent?.sessionId ?? null,
       opencodeEnvVars,
       onAcpClientCreated(client, sessionId) {
-        entry.agent = { client, sessionId, launchFingerprint, grant };
+        entry.agent = { client, sessionId, launchFingerprint, grant, textsRead: turn.textsRead };
         thread.acpSessionId = sessionId;
         entry.store.saveThread(thread);
       },
