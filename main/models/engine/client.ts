@@ -189,14 +189,16 @@ interface SentCall {
  * without a list, or its arguments as an object. Others tell in an event of its own what an answer has cost, or that
  * they are still there; these have no calls.
  */
-function callsOfOwnForm(error: unknown) {
-  const { value, text } = Object(error) as { value?: unknown; text?: string };
-  const { type, object, usage, choices } = Object(value) as {
+function callsOfOwnForm(unread: unknown) {
+  const { value, text } = Object(unread) as { value?: unknown; text?: string };
+  const { error, type, object, usage, choices } = Object(value) as {
+    error?: unknown;
     type?: string;
     object?: string;
     usage?: object;
     choices?: { delta?: { tool_calls?: SentCall | SentCall[] } }[] | null;
   };
+  if (error) return undefined;
   // Some send nothing but the time.
   const isPing = value === null || type === 'ping' || (text !== undefined && /^[\d\s:.T-]*$/.test(text));
   const isPartOfAnswer = usage || object === 'chat.completion.chunk';

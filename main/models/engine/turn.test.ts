@@ -309,6 +309,7 @@ test.each([
   { object: 'error', message: '显存 "不足"', code: 500 },
   { error: 'server_error', message: '显存 "不足"' },
   { error: '显存 "不足"' },
+  { object: 'chat.completion.chunk', choices: null, usage: {}, error: '显存 "不足"' },
 ])('of the error %j in a stream or in place of one its reason is told', async (event) => {
   for (const reply of [{ text: '半', event }, { json: event }]) {
     server.script.push(reply);
