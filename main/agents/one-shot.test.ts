@@ -128,12 +128,12 @@ test.each<[what: string, lines: unknown[], answer: object]>([
 
 test('Codex gets the book through its configuration, its token in the environment, and no other servers', async () => {
   mkdirSync(join(home, '.codex'));
-  const config = '[mcp_servers.mail]\n[mcp_servers.mail.env]\n# [mcp_servers.old]\n[ mcp_servers . "web" ]\n';
+  const config = '[mcp_servers]\nmail = {}\n# old = {}\nweb.env.KEY = ""\n[mcp_servers."a.b"]\n';
   writeFileSync(join(home, '.codex/config.toml'), config);
   const confined = [
     ...['exec', '--json', '--sandbox', 'read-only', '-c', 'approval_policy="never"', '-c', 'features.shell_tool=false'],
     ...['-c', 'features.view_image=false', '-c', 'features.apps=false', '-c', 'features.plugins=false'],
-    ...['-c', 'mcp_servers.mail.enabled=false', '-c', 'mcp_servers.web.enabled=false'],
+    ...['-c', 'mcp_servers={"mail"={enabled=false},"web"={enabled=false},"a.b"={enabled=false}}'],
   ];
   const driver = new CodexCliDriver(env({ MOONSHOT_API_KEY: 'secret' }));
   await turn(driver, 'codex', { run: [] }, { modelId: 'gpt-5', reasoningEffort: 'xhigh' });

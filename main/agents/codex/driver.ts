@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { parse } from 'smol-toml';
 import type { CliInstance, CliProbeResult } from '#shared/records/agents';
 import { withoutUndefined } from '#shared/values';
 import { attempt } from '../../attempt';
@@ -86,11 +87,14 @@ export class CodexCliDriver implements CliDriver {
   }
 }
 
-/** Switches off each of the writer's own MCP servers. An empty list of servers would only be added to theirs. */
+/**
+ * Switches off each of the writer's own MCP servers. An empty table would only be added to theirs. All are in one table,
+ * because a path to a key cannot hold a name with a dot.
+ */
 function withoutOwnServers(env: Environment): string[] {
-  const config = attempt(() => readFileSync(join(codexHome(env), 'config.toml'), 'utf8')) ?? '';
-  const names = [...config.matchAll(/^\s*\[\s*mcp_servers\s*\.\s*"?([\w-]+)"?\s*[\].]/gm)].map(([, name]) => name);
-  return [...new Set(names)].flatMap((name) => ['-c', `mcp_servers.${name}.enabled=false`]);
+  const config = parse(attempt(() => readFileSync(join(codexHome(env), 'config.toml'), 'utf8')) ?? '');
+  const off = Object.keys(config.mcp_servers ?? {}).map((name) => `${JSON.stringify(name)}={enabled=false}`);
+  return off.length > 0 ? ['-c', `mcp_servers={${off}}`] : [];
 }
 
 function modelArgs(input: CliTurnInput | CliExpansionInput): [model: string | undefined, args: string[]] {
