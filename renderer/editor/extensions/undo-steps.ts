@@ -8,17 +8,12 @@ import {
   type StateEffect,
   type Transaction,
 } from '@codemirror/state';
-import { type Command, EditorView, type KeyBinding } from '@codemirror/view';
+import type { Command, KeyBinding } from '@codemirror/view';
 
 const compartment = new Compartment();
 
 /** Undo and redo. Each sentence is a step of its own. */
-export const undoSteps = (): Extension => [undoOnlyInText, compartment.of(history({ joinToEvent }))];
-
-/** Wherever Ctrl+Z is pressed, on a board for instance, the browser wants to undo what was written last. */
-const undoOnlyInText = EditorView.domEventHandlers({
-  beforeinput: ({ inputType }, view) => inputType.startsWith('history') && !view.hasFocus,
-});
+export const undoSteps = (): Extension => compartment.of(history({ joinToEvent }));
 
 const SENTENCE_END_RE = /[。！？…!?][”’」』）)"']*\s*$/;
 /** Still belongs to the sentence that it ends. */
