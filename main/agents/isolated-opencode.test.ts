@@ -48,6 +48,19 @@ test('OpenCode gets a home of its own in which it may only read skills and use t
 });
 
 test.each([
+  [undefined, false],
+  ['1.3.0', false],
+  ['1.14.21', false],
+  ['1.14.25', true],
+  ['1.19.5', true],
+  ['2.0.0', true],
+])('OpenCode %s is told to hand on long chapters: %s', (version, isTold) => {
+  const asked = { ...CONNECTION, mcpUrl: 'http://127.0.0.1:1/mcp', version };
+  const { envVars } = new HarnessRegistry(temporaryFolder()).writeIsolatedOpencodeConfig(asked);
+  expect('tool_output' in JSON.parse(envVars.OPENCODE_CONFIG_CONTENT ?? '')).toBe(isTold);
+});
+
+test.each([
   ['http://127.0.0.1:1234', 'ollama', 'http://127.0.0.1:1234/v1'],
   ['https://a.example/v1/chat/completions', 'openai', 'https://a.example/v1'],
   ['https://a.example', 'anthropic', 'https://a.example/v1'],

@@ -10,6 +10,8 @@ export interface IsolatedOpencodeInput extends Omit<ResolvedConnection, 'id' | '
   mcpToken?: string;
   /** "chat" when it is missing. */
   mode?: 'chat' | 'expansion';
+  /** That of the installed OpenCode, if it is known. Only for chats. */
+  version?: string;
   /** The only folder that the tool may read. Only for chats. */
   readOnlySkillsDir?: string;
   /** Where the tool keeps its files, instead of a folder of the application that stays. */
@@ -64,8 +66,11 @@ export function isolateOpencode(userDataDir: string, input: IsolatedOpencodeInpu
   };
 }
 
+/** Earlier versions do not start with this setting. */
+const FIRST_WITH_TOOL_OUTPUT = '1.14.25';
+
 function opencodeConfig(input: IsolatedOpencodeInput) {
-  const { providerId = 'openai', protocol, baseUrl, model, hasApiKey, mcpUrl, mode } = input;
+  const { providerId = 'openai', protocol, baseUrl, model, hasApiKey, mcpUrl, mode, version = '0' } = input;
   const providerKey = `quilvane_${providerId}`;
   const isAnthropic = protocol === 'anthropic';
   // The package for Anthropic expects the version in the address.
@@ -93,6 +98,10 @@ function opencodeConfig(input: IsolatedOpencodeInput) {
             headers: { Authorization: 'Bearer {env:QUILVANE_MCP_TOKEN}' },
           },
         },
+        // Of a longer answer, such as a long chapter, its model would get nothing. The book's tools have their own limits.
+        ...(version.localeCompare(FIRST_WITH_TOOL_OUTPUT, undefined, { numeric: true }) >= 0 && {
+          tool_output: { max_lines: 1e9, max_bytes: 1e9 },
+        }),
       }),
   };
 }

@@ -119,6 +119,15 @@ test('lists quickly, however much Claude Code remembers', () => {
   expect(status()).toBe('ready');
 });
 
+test('asks a tool once for its version', async () => {
+  install('opencode');
+  const clis = registry();
+  const versionOf = (id: string) => clis.versionOf(clis.getInstance(id)!);
+  expect(await versionOf('opencode-system')).toBe('2.1 beta');
+  rmSync(join(home, 'bin/opencode'));
+  expect([await versionOf('opencode-system'), await versionOf('codex')]).toEqual(['2.1 beta', undefined]);
+});
+
 test('OpenCode has the models of the connection that it will be given', () => {
   const connection = { protocol: 'openai', baseUrl: 'https://example.org', defaultModel: 'large' } as const;
   const apiConnections = [{ ...connection, id: 'one', name: 'One', enabledModels: ['small', 'large'] }];

@@ -6,8 +6,10 @@ import { loadedLater } from '../loaded-later';
 import { type Environment, locateProgram, type NamedProgram } from '../programs';
 import type { AppSettingsStore } from '../settings';
 import type { CliDriver } from './driver';
+import { buildExternalCliEnv } from './environment';
 import { CLAUDE_AUTH_HINT, CODEX_AUTH_HINT, hasClaudeAuth, hasCodexAuth } from './logins';
 import { PRESET_CLIS } from './presets';
+import { askVersion } from './probe';
 
 interface CliRegistryOptions {
   settingsStore: Pick<AppSettingsStore, 'load' | 'saveCustomCli' | 'deleteCustomCli'>;
@@ -26,6 +28,7 @@ export class CliRegistry {
   /** Where each program lies; null when it was not found. */
   readonly #binaries = new Map<string, string | null>();
   readonly #probes = new Map<string, CliProbeResult>();
+  readonly #versions = new Map<string, Promise<string | undefined>>();
   readonly #probing = new Set<Promise<CliProbeResult>>();
   readonly #stopping = new AbortController();
   readonly #drivers: Record<'agy' | 'codex' | 'claude' | 'acp' | 'headless', CliDriver>;
@@ -90,6 +93,19 @@ export class CliRegistry {
     const result = await probing.finally(() => this.#probing.delete(probing));
     this.#probes.set(instance.id, result);
     return result;
+  }
+
+  /** Undefined when the tool does not tell. It is asked only once, as some take a second to answer. */
+  versionOf({ commandPath }: CliInstance): Promise<string | undefined> {
+    const path = commandPath ?? '';
+    const version =
+      this.#versions.get(path) ??
+      askVersion(path, buildExternalCliEnv(this.#env), 6000, this.#stopping.signal).then(
+        (answer) => answer.version,
+        () => undefined,
+      );
+    this.#versions.set(path, version);
+    return version;
   }
 
   /** Ends running probes, and waits until they have removed their folders. */

@@ -19,7 +19,7 @@ export interface AssistantServices {
     /** Whether it can be read without asking the writer for a password. */
     isOpen(): boolean;
   };
-  clis: Pick<CliRegistry, 'getInstance' | 'getDriverForInstance'>;
+  clis: Pick<CliRegistry, 'getInstance' | 'getDriverForInstance' | 'versionOf'>;
   harnesses: Pick<HarnessRegistry, 'writeIsolatedOpencodeConfig'>;
   skills: Remote<SkillsManager>;
   timeMachine: Pick<BookTimeMachineService, 'recordSnapshot'>;

@@ -218,19 +218,15 @@ function checksOf(id: string, place: Workplace) {
         throw new Error('the model did not get its text');
     },
 
-    // OpenCode puts into a file what has more than 50 KB. Versions from before May 2026 do not start with the setting
-    // against that.
-    ...(id !== 'opencode-system' && {
-      async 'reads long chapters'() {
-        const path = '正文/第2章.md';
-        const lines = Array.from({ length: 1000 }, (_, at) => `第${at + 1}条船进港，灯没有亮，没有人下船。`);
-        writeFileSync(join(program.vault, file(path)), lines.join('\n'));
-        await ask([{ name: 'book_read_file', args: { path } }]);
-        const got = JSON.stringify(requests.at(-1)!.body);
-        const missing = lines.filter((line) => !got.includes(line));
-        if (missing.length > 0) throw new Error(`the model did not get ${missing.length} of ${lines.length} lines`);
-      },
-    }),
+    async 'reads long chapters'() {
+      const path = '正文/第2章.md';
+      const lines = Array.from({ length: 1000 }, (_, at) => `第${at + 1}条船进港，灯没有亮，没有人下船。`);
+      writeFileSync(join(program.vault, file(path)), lines.join('\n'));
+      await ask([{ name: 'book_read_file', args: { path } }]);
+      const got = JSON.stringify(requests.at(-1)!.body);
+      const missing = lines.filter((line) => !got.includes(line));
+      if (missing.length > 0) throw new Error(`the model did not get ${missing.length} of ${lines.length} lines`);
+    },
 
     async 'writes notes'() {
       const { fileChanges = [] } = await ask([

@@ -59,6 +59,7 @@ const services = {
         ...installed.find((each) => each.id === id),
         available: true,
       },
+    versionOf: async () => '1.14.25',
     getDriverForInstance: (id: string) => ({
       async runChatTurn(input: CliTurnInput) {
         turns.push(input);
@@ -132,6 +133,7 @@ test('OpenCode runs on the writer’s connection', async () => {
     protocol: 'gemini',
     model: 'm2',
     mcpToken: turns[0]!.mcpToken,
+    version: '1.14.25',
     readOnlySkillsDir: '/session/.agents/skills',
   });
 });

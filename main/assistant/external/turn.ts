@@ -47,7 +47,7 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
   const newGrant = instance.protocol === 'acp-stdio' ? grantForAgent : grantForTurn;
   const grant = agent?.grant ?? newGrant(server, entry, createToolContext);
   try {
-    const opencodeEnvVars = connection && configureOpencode(asked, connection, url, grant.token);
+    const opencodeEnvVars = connection && (await configureOpencode(asked, instance, connection, url, grant.token));
     const driver = services.clis.getDriverForInstance(instance.id);
     const thread = entry.store.getActiveThread();
     showActivity(turn, emit, `正在通过 ${instance.name} 生成…`);
@@ -124,16 +124,18 @@ const fingerprintOf = (
   });
 
 /** OpenCode gets a configuration of its own, with the writer's connection and nothing to read but the skills. */
-const configureOpencode = (
-  { services: { harnesses }, entry }: ExternalCliTurn,
+const configureOpencode = async (
+  { services: { clis, harnesses }, entry }: ExternalCliTurn,
+  instance: CliInstance,
   connection: ResolvedConnection,
   mcpUrl: string,
   mcpToken: string,
-): Record<string, string> =>
+): Promise<Record<string, string>> =>
   harnesses.writeIsolatedOpencodeConfig({
     ...connection,
     mcpUrl,
     mcpToken,
     mode: 'chat',
+    version: await clis.versionOf(instance),
     readOnlySkillsDir: join(entry.store.sessionDir, '.agents', 'skills'),
   }).envVars;
