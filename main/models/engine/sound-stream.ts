@@ -1,0 +1,50 @@
+import { fetchWithoutRedirect } from '../../fetch';
+import { textWithin } from '../../text-within';
+
+/** The libraries parse errors and events whole. Nothing else runs meanwhile, and some megabytes can take a minute. */
+const MAX_ERROR_BYTES = 512 * 1024;
+/** A whole chapter, sent at once as the argument of a tool, takes less. */
+const MAX_EVENT_BYTES = 2 * 2 ** 20;
+const TOO_LONG = '服务返回的内容过长，已停止接收';
+
+/** Some servers send what went wrong as a successful answer, which the libraries would take for an empty stream. */
+export const fetchStream: typeof fetch = async (address, init) => {
+  const answer = await fetchWithoutRedirect(address, init);
+  if (!answer.ok || !answer.body) {
+    const reason = await textWithin(MAX_ERROR_BYTES, answer.body, '').catch(() => '');
+    return new Response(reason || null, answer);
+  }
+  // Only the text tells: some servers call their events JSON, and older ones of llama.cpp have a field "error" for errors.
+  const [start, events] = answer.body.tee();
+  const reader = start.getReader();
+  const { value = [] } = await reader.read();
+  void reader.cancel();
+  if (/^\s*(error:\s*)?[{[<]/.test(Buffer.from(value).toString('latin1'))) {
+    throw new Error(await textWithin(MAX_ERROR_BYTES, events, TOO_LONG));
+  }
+  return new Response(events.pipeThrough(soundEvents()), answer);
+};
+
+/** Some servers say only that an answer has ended, and not why. The library would take it for cut off. */
+const STOP = Buffer.from('data: {"choices":[{"delta":{},"finish_reason":"stop"}]}\n\n');
+
+/** Ends a stream that has a longer event, and gives a whole answer a reason to have ended. */
+function soundEvents(): TransformStream<Uint8Array, Uint8Array> {
+  let length = 0;
+  let last = '';
+  let hasReason = false;
+  return new TransformStream({
+    transform(piece, out) {
+      const text = last + Buffer.from(piece).toString('latin1');
+      const end = Math.max(text.lastIndexOf('\n\n'), text.lastIndexOf('\n\r\n'));
+      length = end < 0 ? length + piece.length : text.length - end;
+      if (length > MAX_EVENT_BYTES) throw new Error(TOO_LONG);
+      hasReason ||= /"(finish|stop)_reason"\s*:\s*"/.test(text);
+      last = text.slice(-30);
+      out.enqueue(piece);
+    },
+    flush(out) {
+      if (!hasReason && last.trimEnd().endsWith('[DONE]')) out.enqueue(STOP);
+    },
+  });
+}
