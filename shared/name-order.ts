@@ -24,9 +24,14 @@ const ORDINAL = new RegExp(`(?<=第)[${NUMERALS}]+(?=[卷章回节部篇集幕�
 const DIGITS = '零一二三四五六七八九';
 const UNITS: Record<string, number> = { 十: 10, 百: 100, 千: 1000 };
 
+/** Tells quickly that a name has nothing to replace, as most do: long lists are sorted again and again. */
+const MAYBE_ORDINAL = new RegExp(`[第卷][${NUMERALS}]`);
+
 /** A chapter's name without its ending, or else "新章节.md" would come after "新章节 2.md". */
-const withDigits = (name: string) =>
-  (name.endsWith('.md') ? name.slice(0, -3) : name).replace(ORDINAL, (numeral) => `${readNumeral(numeral)}`);
+function withDigits(name: string): string {
+  const title = name.endsWith('.md') ? name.slice(0, -3) : name;
+  return MAYBE_ORDINAL.test(title) ? title.replace(ORDINAL, (numeral) => `${readNumeral(numeral)}`) : title;
+}
 
 /** Reads both 一百二十三 and 一二三. */
 function readNumeral(numeral: string): number {
