@@ -41,3 +41,7 @@ test.each([
 ])('keys pressed %s', (_, page, at, isMeant) => {
   expect(press(page, at)).toBe(isMeant ? 'escape commit' : '');
 });
+
+test('beside the earlier versions of the chapter, Escape closes these, and Ctrl+Enter keeps the draft', () => {
+  expect(press(`${EDITOR}<aside class="drawer" data-floating></aside>`, '.cm-content')).toBe('commit');
+});

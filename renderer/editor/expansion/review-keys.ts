@@ -8,7 +8,7 @@ export function followReviewKeys(expansion: Pick<InlineExpansion, 'pane' | 'stat
   const pressed = (event: KeyboardEvent) => {
     const { session, dialog } = expansion.state();
     const editor = expansion.pane().view?.dom;
-    if (!session || dialog || !editor || event.isComposing || !isFor(editor, event.target as Element)) return;
+    if (!session || dialog || !editor || event.isComposing || !isFor(editor, event)) return;
     const isReviewed = session.status === 'ready' || session.status === 'editing';
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && isReviewed) expansion.commit();
     else if (event.key === 'Escape') expansion.escape();
@@ -20,11 +20,14 @@ export function followReviewKeys(expansion: Pick<InlineExpansion, 'pane' | 'stat
   return () => window.removeEventListener('keydown', pressed, true);
 }
 
-function isFor(editor: Element, target: Element): boolean {
+function isFor(editor: Element, { key, target: pressedAt }: KeyboardEvent): boolean {
   // The editor of a tab behind another one is not in the page.
   if (!editor.isConnected) return false;
+  const target = pressedAt as Element;
   const isAbove = (element: Element) => !element.contains(editor);
-  if ([...document.querySelectorAll('dialog[open], [data-floating]')].some(isAbove)) return false;
+  // Escape closes the drawer first. All else is done beside it.
+  const floating = key === 'Escape' ? '[data-floating]' : '[data-floating]:not(.drawer)';
+  if ([...document.querySelectorAll(`dialog[open], ${floating}`)].some(isAbove)) return false;
   // Two texts beside each other may both have a draft.
   const bar = target.closest('.review-bar');
   if (bar) return bar.parentElement!.contains(editor);
