@@ -7,13 +7,17 @@ const commit = vi.fn();
 const onEscape = vi.fn();
 let stop = () => {};
 
-/** Presses both keys where `at` is, while a draft of the editor "#here" is in review. */
+/** Presses both keys where `at` is, and those of focus mode, while a draft of the editor "#here" is in review. */
 function press(page: string, at: string): string {
   document.body.innerHTML = page;
   const view = { dom: document.querySelector('#here') };
   const state = () => ({ session: { status: 'ready' }, dialog: null });
   stop = followReviewKeys({ pane: () => ({ view }), state, commit, escape: onEscape } as unknown as InlineExpansion);
-  for (const init of [{ key: 'Escape' }, { key: 'Enter', ctrlKey: true }]) {
+  for (const init of [
+    { key: 'Escape' },
+    { key: 'Enter', ctrlKey: true },
+    { key: 'Enter', ctrlKey: true, shiftKey: true },
+  ]) {
     document.querySelector(at)!.dispatchEvent(new KeyboardEvent('keydown', { ...init, bubbles: true }));
   }
   return [...onEscape.mock.calls.map(() => 'escape'), ...commit.mock.calls.map(() => 'commit')].join(' ');

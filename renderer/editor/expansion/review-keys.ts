@@ -10,7 +10,9 @@ export function followReviewKeys(expansion: Pick<InlineExpansion, 'pane' | 'stat
     const editor = expansion.pane().view?.dom;
     if (!session || dialog || !editor || event.isComposing || !isFor(editor, event)) return;
     const isReviewed = session.status === 'ready' || session.status === 'editing';
-    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && isReviewed) expansion.commit();
+    // With Shift, the same keys turn focus mode on and off.
+    const keeps = event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !event.shiftKey;
+    if (keeps && isReviewed) expansion.commit();
     else if (event.key === 'Escape') expansion.escape();
     else return;
     event.preventDefault();
