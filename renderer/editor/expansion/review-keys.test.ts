@@ -46,6 +46,9 @@ test.each([
   expect(press(page, at)).toBe(isMeant ? 'escape commit' : '');
 });
 
-test('beside the earlier versions of the chapter, Escape closes these, and Ctrl+Enter keeps the draft', () => {
-  expect(press(`${EDITOR}<aside class="drawer" data-floating></aside>`, '.cm-content')).toBe('commit');
+test.each([
+  ['the earlier versions of the chapter', '<aside class="drawer" data-floating></aside>'],
+  ['the names for a link', '<div class="cm-tooltip-autocomplete"></div>'],
+])('beside %s, Escape closes these, and Ctrl+Enter keeps the draft', (_, open) => {
+  expect(press(EDITOR + open, '.cm-content')).toBe('commit');
 });

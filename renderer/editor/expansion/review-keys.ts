@@ -27,8 +27,8 @@ function isFor(editor: Element, { key, target: pressedAt }: KeyboardEvent): bool
   if (!editor.isConnected) return false;
   const target = pressedAt as Element;
   const isAbove = (element: Element) => !element.contains(editor);
-  // Escape closes the drawer first. All else is done beside it.
-  const floating = key === 'Escape' ? '[data-floating]' : '[data-floating]:not(.drawer)';
+  // Escape first closes the drawer, and the names that are offered for a link. All else is done beside these.
+  const floating = key === 'Escape' ? '[data-floating], .cm-tooltip-autocomplete' : '[data-floating]:not(.drawer)';
   if ([...document.querySelectorAll(`dialog[open], ${floating}`)].some(isAbove)) return false;
   // Two texts beside each other may both have a draft.
   const bar = target.closest('.review-bar');
