@@ -71,6 +71,13 @@ test('the book’s own choice comes before the general one, and follows the book
   expect(readFileSync(join(folder, 'skills', copy), 'utf8')).toBe('{"bookOv');
 });
 
+test('choices that cannot be read keep nobody from the skills, and are not written over', () => {
+  put('skills/甲/SKILL.md', '甲');
+  mkdirSync(join(folder, 'skills/skills-config.json'));
+  expect(skills.getEnabledSkillIds('/书')).toEqual(['甲']);
+  expect(() => skills.setGlobalEnabled('甲', false)).toThrow('EISDIR');
+});
+
 test('a new book has none of the choices that an earlier one left under its path', async () => {
   const { skills, followers } = startSkills(scriptedGround(folder, () => null));
   await skills.setBookEnabled('/书', '甲', false);

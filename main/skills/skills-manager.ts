@@ -61,7 +61,8 @@ export class SkillsManager {
 
   listSkills(bookKey?: string | null): SkillsOverview {
     this.#makeFolder();
-    const config = this.#loadConfig();
+    // The assistant needs the list for each answer. Only changes wait until the file can be read.
+    const config = this.#loadConfig(attempt(() => this.#storedConfig()) ?? {});
     const ofBook = (bookKey && config.bookOverrides[bookKey]) || {};
     const skills = readdirSync(this.#skillsDir).flatMap((id) => {
       // One that cannot be read must not keep the others from the writer.
@@ -268,8 +269,8 @@ export class SkillsManager {
     return isPlainObject(stored) ? stored : undefined;
   }
 
-  #loadConfig(): SkillsConfig {
-    const { disabledGlobal, bookOverrides, seededBuiltins } = this.#storedConfig() ?? {};
+  #loadConfig(stored = this.#storedConfig()): SkillsConfig {
+    const { disabledGlobal, bookOverrides, seededBuiltins } = stored ?? {};
     const books = Object.entries(isPlainObject(bookOverrides) ? bookOverrides : {});
     return {
       version: 1,
