@@ -21,6 +21,17 @@ test('names come as they are stored, and no more than were asked for', async () 
   expect(await listZipEntries(packed, { ...limits, maxEntries: 0 })).toBeNull();
 });
 
+test.each([
+  ['a Mac', 'aaaaaa.md', Buffer.from('细则.md')],
+  ['a Chinese Windows', 'aaaa.md', Buffer.from([0xcf, 0xb8, 0xd4, 0xf2, 0x2e, 0x6d, 0x64])],
+])('Chinese names are read also from an archive that %s has made', async (_, placeholder, name) => {
+  const packed = await pack({ [placeholder]: Buffer.from('雨') });
+  for (let at = packed.indexOf(placeholder); at >= 0; at = packed.indexOf(placeholder, at)) name.copy(packed, at);
+  // Neither says how names are written.
+  packed.writeUInt16LE(0, packed.indexOf('PK\x01\x02') + 8);
+  expect(await listZipEntries(packed, limits)).toMatchObject([{ name: '细则.md' }]);
+});
+
 test('a file that unpacks to more than allowed is not unpacked, whatever size it claims', async () => {
   const bomb = await pack({ 'a.md': Buffer.alloc(6 * 1024 * 1024) });
   const read = async (limit = {}) => (await listZipEntries(bomb, { ...limits, ...limit }))![0]!.read();

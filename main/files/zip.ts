@@ -1,3 +1,6 @@
+import { isUtf8 } from 'node:buffer';
+import type { Entry } from 'yauzl';
+
 const MIB = 1024 * 1024;
 /** For the names, remarks and other notes on all files. A reader keeps many times as much for them. */
 const MAX_LIST_BYTES = 16 * MIB;
@@ -40,7 +43,8 @@ export async function listZipEntries(bytes: Buffer, limits: ZipLimits): Promise<
   for await (const entry of archive.eachEntry()) {
     listBytes += entry.fileNameLength + entry.extraFieldLength + entry.fileCommentLength;
     if (listBytes > MAX_LIST_BYTES) throw new Error(`${label} 中央目录元数据过大，已拒绝解析`);
-    const name = getFileNameLowLevel(entry.generalPurposeBitFlag, entry.fileNameRaw, entry.extraFields, true);
+    const { generalPurposeBitFlag: flags, fileNameRaw, extraFields } = entry;
+    const name = guessedName(entry) ?? getFileNameLowLevel(flags, fileNameRaw, extraFields, true);
     const assertWithin = (size: number) => {
       if (size > maxEntryBytes) {
         throw new Error(`${label} 单条目解压大小超过 ${Math.round(maxEntryBytes / MIB)}MB 上限: ${name}`);
@@ -63,4 +67,13 @@ export async function listZipEntries(bytes: Buffer, limits: ZipLimits): Promise<
     entries.push({ name, isFolder: /[\\/]$/.test(name), read });
   }
   return entries;
+}
+
+const UTF8_FLAG = 0x800;
+const UNICODE_PATH_FIELD = 0x7075;
+
+/** macOS writes names in UTF-8 and a Chinese Windows in GBK, and neither says so. */
+function guessedName({ generalPurposeBitFlag, fileNameRaw, extraFields }: Entry): string | undefined {
+  const isTold = generalPurposeBitFlag & UTF8_FLAG || extraFields.some(({ id }) => id === UNICODE_PATH_FIELD);
+  return isTold ? undefined : new TextDecoder(isUtf8(fileNameRaw) ? 'utf-8' : 'gb18030').decode(fileNameRaw);
 }
