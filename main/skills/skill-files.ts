@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { lstatSync, opendirSync, statSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
+import { cutText } from '#shared/text/cut';
 import { isStrictlyInside, realPath } from '../files';
 import { isRealFolder, MAX_SKILL_FILE_READ_BYTES, readBoundedUtf8File } from './safe-paths';
 
@@ -130,6 +131,6 @@ export function readStrictSkillRelativeFile(
   if (!statSync(target).isFile()) throw new Error(`技能目标路径不是文件: ${filePath}`);
   const file = realPath(target);
   if (!isStrictlyInside(root, file)) throw new Error(`技能文件读取越界: ${filePath}`);
-  const content = readBoundedUtf8File(file, 4 * MAX_SKILL_READ_CHARS).slice(0, MAX_SKILL_READ_CHARS);
+  const content = cutText(readBoundedUtf8File(file, 4 * MAX_SKILL_READ_CHARS), MAX_SKILL_READ_CHARS);
   return { skillId, filePath, files: listSkillRelativeFiles(root), content };
 }

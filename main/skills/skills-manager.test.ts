@@ -38,7 +38,7 @@ const config = () => JSON.parse(readFileSync(join(folder, 'skills/skills-config.
 const hidden = () => readdirSync(join(folder, 'skills')).filter((name) => name.startsWith('.'));
 
 test('a skill is described by its manual, and one that cannot be read keeps no other from the list', () => {
-  put('skills/无名/SKILL.md', `# 标题\n\n  ${'雨'.repeat(200)}`);
+  put('skills/无名/SKILL.md', `# 标题\n\n  ${'雨'.repeat(139)}🌧️`);
   put('skills/有名/SKILL.md', '---\nName: 阿雨\ndescription: "写雨"\n---\n正文');
   put('skills/有名/references/b.md', '');
   put('skills/没有手册/x.md', '');
@@ -46,7 +46,7 @@ test('a skill is described by its manual, and one that cannot be read keeps no o
   symlinkSync(join(folder, 'skills/有名'), join(folder, 'skills/链接'));
   expect(skills.listSkills().skills.map(({ name, description, files }) => [name, description, files])).toEqual([
     ['阿雨', '写雨', ['references/b.md', 'SKILL.md']],
-    ['无名', '雨'.repeat(140), ['SKILL.md']],
+    ['无名', '雨'.repeat(139), ['SKILL.md']],
   ]);
 });
 

@@ -1,6 +1,7 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { SkillSummary, SkillsOverview } from '#shared/records/skills';
+import { cutText } from '#shared/text/cut';
 import { parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
@@ -246,7 +247,7 @@ export class SkillsManager {
       name: trimmedText(frontmatter.name) ?? id,
       description:
         trimmedText(frontmatter.description) ??
-        (firstLine?.trim().slice(0, MAX_DESCRIPTION_CHARS) || '自定义 SKILL.md 技能包'),
+        (cutText(firstLine?.trim() ?? '', MAX_DESCRIPTION_CHARS) || '自定义 SKILL.md 技能包'),
       path,
       files: listSkillRelativeFiles(path),
     };
