@@ -1,7 +1,7 @@
-import { mergeModelOptions } from '#shared/cli-models';
+import { mergeModelOptions, resolveEffectiveCliModelAndEffort } from '#shared/cli-models';
 import type { CliInstance, CliProbeResult } from '#shared/records/agents';
 import { CLI_DEFAULT_MODEL_ID } from '#shared/records/settings';
-import { trimmedText, withoutUndefined } from '#shared/values';
+import { withoutUndefined } from '#shared/values';
 import { type CliProcessOptions, streamCliProcess } from '../programs';
 import type { CliDriver, CliExpansionInput, CliExpansionResult, CliTurnInput, CliTurnResult } from './driver';
 import { buildExternalCliEnv } from './environment';
@@ -51,16 +51,18 @@ export class HeadlessTemplateDriver implements CliDriver {
     const template = expansionArgs.length > 0 ? expansionArgs : args;
     const prompt = expansionPrompt(input, takesSystemPrompt(template) ? undefined : systemPrompt);
     const text = await execute(input, template, prompt, { cwd, timeoutMs: 90_000, onDelta });
-    return withoutUndefined({ text, model: explicitModel(input.modelId), provider: instance.id });
+    return withoutUndefined({ text, model: explicitModel(input), provider: instance.id });
   }
 }
 
 const takesSystemPrompt = (template: readonly string[]) => template.some((arg) => arg.includes('{{system}}'));
 
-const explicitModel = (modelId: string) => {
-  const model = trimmedText(modelId);
-  return model === CLI_DEFAULT_MODEL_ID ? undefined : model;
-};
+/** By the name that the writer gave it. The choice of "qwen-max" is stored as "qwen", because "max" can be an effort. */
+function explicitModel({ instance, modelId, reasoningEffort }: CliTurnInput | CliExpansionInput): string | undefined {
+  const { id, probe } = instance;
+  const { effectiveModelId } = resolveEffectiveCliModelAndEffort(id, probe.models, modelId, reasoningEffort);
+  return effectiveModelId === CLI_DEFAULT_MODEL_ID ? undefined : effectiveModelId;
+}
 
 /** Puts prompt, instructions and model into the arguments. An option for the model goes when the tool chooses it. */
 export function resolveHeadlessArgs(
@@ -82,14 +84,15 @@ export function resolveHeadlessArgs(
 type Run = Required<Pick<CliProcessOptions, 'cwd' | 'timeoutMs'>> & { onDelta(text: string): void };
 
 async function execute(
-  { instance, modelId, systemPrompt, signal }: CliTurnInput | CliExpansionInput,
+  input: CliTurnInput | CliExpansionInput,
   template: readonly string[],
   prompt: string,
   { cwd, timeoutMs, onDelta }: Run,
 ): Promise<string> {
+  const { instance, systemPrompt, signal } = input;
   const { commandPath, name, customConfig } = instance;
   if (!commandPath) throw new Error(`未检测到 ${name} 可执行文件`);
-  const args = resolveHeadlessArgs(template, { prompt, system: systemPrompt, model: explicitModel(modelId) });
+  const args = resolveHeadlessArgs(template, { prompt, system: systemPrompt, model: explicitModel(input) });
   const output = new HeadlessOutput(onDelta);
   const { exitCode, stderr } = await streamCliProcess(commandPath, args, {
     cwd,

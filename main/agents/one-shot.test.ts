@@ -258,6 +258,18 @@ test("the writer's own tool is asked in its own way and answers in any", async (
   expect(call()).toMatchObject({ args: ['-m=small', expect.stringMatching(/^Fill the gap\.[^}]*雨夜"}$/)], input: '' });
 });
 
+test("the writer's own tool is told the model by the name that the writer gave it", async () => {
+  const customModels = ['qwen-max', 'qwen-plus'];
+  const instance = instanceOf('mine', tool.path, { ...CUSTOM, customModels });
+  instance.probe = await new HeadlessTemplateDriver().probe(instance);
+  for (const modelId of ['qwen', 'qwen-plus', 'typed']) {
+    tool.play({ run: [] });
+    await new HeadlessTemplateDriver().runChatTurn(turnOf(instance, { modelId }).input);
+  }
+  const named = tool.calls().flatMap(({ args }) => (args?.[0] === '--model' ? [args[1]] : []));
+  expect(named).toEqual(['qwen-max', 'qwen-plus', 'typed']);
+});
+
 test.each<[template: string[], model: string | undefined, args: string[]]>([
   [['--model', '{{model}}', '-p', '{{prompt}}'], undefined, ['-p', 'explain {{model}} $&']],
   [['--MODEL={{model}}', '{{model}}', 'x{{model}}'], undefined, ['x']],
