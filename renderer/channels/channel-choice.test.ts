@@ -99,6 +99,12 @@ describe('a tool', () => {
     expect(choice.models.at(-1)!.value).toBe(CUSTOM_MODEL_SENTINEL);
   });
 
+  test('that works with a connection has the models of that one', () => {
+    const opencode = cli('opencode-system', ['qwen-max', 'qwen-plus']);
+    const choice = choose({ kind: 'external-cli', cliInstanceId: 'opencode-system', modelId: '' }, [], [opencode]);
+    expect(labels(choice.models)).toEqual(['默认 (CLI 当前模型)', 'qwen-max', 'qwen-plus', '手动输入模型…']);
+  });
+
   test('names its own default model, whose efforts can be chosen', () => {
     const probe = { ...codex.probe, defaultModelId: 'gpt-5-low' };
     const target = { kind: 'external-cli', cliInstanceId: 'codex', modelId: '__cli_default__' } as const;

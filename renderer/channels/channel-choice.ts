@@ -69,7 +69,7 @@ export function channelChoice(slot: ChannelSlot, { settings, apiConnections, cli
 
   const modelId = target.modelId.trim();
   const cliId = cli?.id ?? (isCli ? target.cliInstanceId : '');
-  const models = isCli ? normalizeCliModels(cliId, cli?.probe.models ?? []) : connectionModels(connection, modelId);
+  const models = isCli ? cliModels(cliId, cli) : modelsOfService(connection?.enabledModels, modelId);
   const chosen = resolveNormalizedSelectionForUi(models, modelId, target.reasoningEffort);
   const model = isCli || modelId ? chosen.baseModelId : '';
   const ownModelId = cli?.probe.defaultModelId?.trim();
@@ -149,10 +149,16 @@ const firstTarget = ([first]: readonly ListedApiConnection[], settings: AppSetti
     ? targetOf(first)
     : { kind: 'builtin-engine', providerId: settings?.activeProviderId ?? 'deepseek', modelId: '' };
 
+function cliModels(cliId: string, cli: CliInstance | undefined): NormalizedCliModel[] {
+  const listed = cli?.probe.models ?? [];
+  // It works with one of the writer's connections.
+  return cliId === 'opencode-system' ? modelsOfService(listed.map(({ id }) => id)) : normalizeCliModels(cliId, listed);
+}
+
 /** Each as the service calls it: there, "qwen-max" is a model and not the effort of one. */
-function connectionModels(connection: ListedApiConnection | undefined, modelId: string): NormalizedCliModel[] {
-  const ids = new Set(connection?.enabledModels);
-  if (modelId) ids.add(modelId);
+function modelsOfService(listed: readonly string[] = [], chosen = ''): NormalizedCliModel[] {
+  const ids = new Set(listed);
+  if (chosen) ids.add(chosen);
   return [...ids].map((id) => ({ id, name: id }));
 }
 
