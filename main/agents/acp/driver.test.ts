@@ -104,6 +104,13 @@ test('an agent that refuses the model stays, and still gets the instructions wit
   await kept.client?.close();
 });
 
+test('an agent that has a model for each effort gets the chosen one also when it was not probed', async () => {
+  const models = { availableModels: [{ modelId: 'pro-low' }, { modelId: 'pro-high' }] };
+  agent.play({ 'session/new': [{ result: { sessionId: 'session-1', models } }] });
+  await driver.runExpansion(expansionOf(instance, { modelId: 'pro', reasoningEffort: 'high' }).input);
+  expect(agent.requests()[2]).toEqual(['session/set_model', { sessionId: 'session-1', modelId: 'pro-high' }]);
+});
+
 test('an agent that cannot be told the model or the effort goes on with its own', async () => {
   agent.play({
     'session/new': [

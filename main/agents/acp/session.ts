@@ -24,10 +24,9 @@ interface AcpSessionMetadata {
 }
 
 /** A conversation with a running agent. */
-export interface AcpSession {
+export interface AcpSession extends Pick<AcpSessionMetadata, 'models' | 'configOptions'> {
   client: AcpClient;
   sessionId: string;
-  configOptions: AcpConfigOption[];
 }
 
 /** Begins a conversation in which the agent asks before it changes or runs something. */
@@ -38,7 +37,8 @@ export async function openAcpSession(client: AcpClient, options: SessionOptions)
   if (currentModeId !== ASKING && records(availableModes).some(({ id }) => id === ASKING)) {
     await client.setMode(sessionId, ASKING, options.signal);
   }
-  return { client, sessionId, configOptions: extractAcpSessionMetadata(raw).configOptions };
+  const { models, configOptions } = extractAcpSessionMetadata(raw);
+  return { client, sessionId, models, configOptions };
 }
 
 /** The protocol leaves the names of modes to the agents, which agree on this one. */
@@ -77,10 +77,10 @@ const records = (value: unknown) => (Array.isArray(value) ? value.filter(isPlain
  * Agents that can't be told go on with their own choice.
  */
 export async function applyAcpModelAndEffort(
-  { client, sessionId, configOptions }: AcpSession,
+  { client, sessionId, models, configOptions }: AcpSession,
   input: CliTurnInput | CliExpansionInput,
 ): Promise<string | undefined> {
-  const { model, effort } = chosenModel(input);
+  const { model, effort } = chosenModel(input, models);
   // The configuration that OpenCode got from us names the model, which is called otherwise there.
   let applied = input.opencodeEnvVars && model;
   if (model && !applied) {
