@@ -4,22 +4,35 @@ import type { CliModelOption } from '#shared/records/agents';
 import { CLI_DEFAULT_MODEL_ID } from '#shared/records/settings';
 import type { CliTurnInput } from './driver';
 
+type Choice = Pick<CliTurnInput, 'instance' | 'modelId' | 'reasoningEffort'>;
+
+/** Where something is missing, the tool decides. */
+interface Named {
+  model?: string;
+  effort?: ReasoningEffort;
+}
+
 /**
- * What a tool is told of the writer's choice. Where something is missing, the tool decides. `listed` are the models that
- * it has just named itself; those of its last probe are forgotten with each start of the application.
+ * The writer's choice as the tool itself calls it: "gpt-5" with the effort "high" may be "gpt-5-high" there. `listed` are
+ * the models that it has just named; those of its last probe are forgotten with each start of the application.
  */
-export function chosenModel(
-  { instance, modelId, reasoningEffort }: Pick<CliTurnInput, 'instance' | 'modelId' | 'reasoningEffort'>,
+export function namedModel(
+  { instance, modelId, reasoningEffort }: Choice,
   listed: readonly CliModelOption[] = [],
-): { model?: string; effort?: ReasoningEffort } {
+): Named {
+  const isOpen = [CLI_DEFAULT_MODEL_ID, ''].includes(modelId.trim());
   const { effectiveModelId, effectiveEffort: effort } = resolveEffectiveCliModelAndEffort(
     instance.id,
     [...instance.probe.models, ...listed],
-    modelId,
+    // For a tool of their own the writer may have named a default.
+    (isOpen && instance.customConfig?.defaultModel) || modelId,
     reasoningEffort,
   );
-  return {
-    effort,
-    model: effectiveModelId === CLI_DEFAULT_MODEL_ID ? undefined : assertSafeCliModelId(effectiveModelId),
-  };
+  return { effort, model: effectiveModelId === CLI_DEFAULT_MODEL_ID ? undefined : effectiveModelId };
+}
+
+/** The same for tools that must not take the name of a model for anything else. */
+export function chosenModel(choice: Choice, listed?: readonly CliModelOption[]): Named {
+  const { model, effort } = namedModel(choice, listed);
+  return { effort, model: model && assertSafeCliModelId(model) };
 }

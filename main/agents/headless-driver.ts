@@ -1,8 +1,8 @@
-import { mergeModelOptions, resolveEffectiveCliModelAndEffort } from '#shared/cli-models';
+import { mergeModelOptions } from '#shared/cli-models';
 import type { CliInstance, CliProbeResult } from '#shared/records/agents';
-import { CLI_DEFAULT_MODEL_ID } from '#shared/records/settings';
 import { withoutUndefined } from '#shared/values';
 import { type CliProcessOptions, streamCliProcess } from '../programs';
+import { namedModel } from './chosen-model';
 import type { CliDriver, CliExpansionInput, CliExpansionResult, CliTurnInput, CliTurnResult } from './driver';
 import { buildExternalCliEnv } from './environment';
 import { HeadlessOutput } from './headless-output';
@@ -51,18 +51,11 @@ export class HeadlessTemplateDriver implements CliDriver {
     const template = expansionArgs.length > 0 ? expansionArgs : args;
     const prompt = expansionPrompt(input, takesSystemPrompt(template) ? undefined : systemPrompt);
     const text = await execute(input, template, prompt, { cwd, timeoutMs: 90_000, onDelta });
-    return withoutUndefined({ text, model: explicitModel(input), provider: instance.id });
+    return withoutUndefined({ text, model: namedModel(input).model, provider: instance.id });
   }
 }
 
 const takesSystemPrompt = (template: readonly string[]) => template.some((arg) => arg.includes('{{system}}'));
-
-/** By the name that the writer gave it. The choice of "qwen-max" is stored as "qwen", because "max" can be an effort. */
-function explicitModel({ instance, modelId, reasoningEffort }: CliTurnInput | CliExpansionInput): string | undefined {
-  const { id, probe } = instance;
-  const { effectiveModelId } = resolveEffectiveCliModelAndEffort(id, probe.models, modelId, reasoningEffort);
-  return effectiveModelId === CLI_DEFAULT_MODEL_ID ? undefined : effectiveModelId;
-}
 
 /** Puts prompt, instructions and model into the arguments. An option for the model goes when the tool chooses it. */
 export function resolveHeadlessArgs(
@@ -92,7 +85,7 @@ async function execute(
   const { instance, systemPrompt, signal } = input;
   const { commandPath, name, customConfig } = instance;
   if (!commandPath) throw new Error(`未检测到 ${name} 可执行文件`);
-  const args = resolveHeadlessArgs(template, { prompt, system: systemPrompt, model: explicitModel(input) });
+  const args = resolveHeadlessArgs(template, { prompt, system: systemPrompt, model: namedModel(input).model });
   const output = new HeadlessOutput(onDelta);
   const { exitCode, stderr } = await streamCliProcess(commandPath, args, {
     cwd,

@@ -259,15 +259,15 @@ test("the writer's own tool is asked in its own way and answers in any", async (
 });
 
 test("the writer's own tool is told the model by the name that the writer gave it", async () => {
-  const customModels = ['qwen-max', 'qwen-plus'];
-  const instance = instanceOf('mine', tool.path, { ...CUSTOM, customModels });
+  const own = { customModels: ['qwen-max', 'qwen-plus'], defaultModel: 'qwen-plus' };
+  const instance = instanceOf('mine', tool.path, { ...CUSTOM, ...own });
   instance.probe = await new HeadlessTemplateDriver().probe(instance);
-  for (const modelId of ['qwen', 'qwen-plus', 'typed']) {
+  for (const modelId of ['qwen', 'typed', '__cli_default__']) {
     tool.play({ run: [] });
     await new HeadlessTemplateDriver().runChatTurn(turnOf(instance, { modelId }).input);
   }
   const named = tool.calls().flatMap(({ args }) => (args?.[0] === '--model' ? [args[1]] : []));
-  expect(named).toEqual(['qwen-max', 'qwen-plus', 'typed']);
+  expect(named).toEqual(['qwen-max', 'typed', 'qwen-plus']);
 });
 
 test.each<[template: string[], model: string | undefined, args: string[]]>([
