@@ -92,12 +92,16 @@ export function flashStatus(statusMessage: string, ms = 3200): void {
   statusTimer = setTimeout(() => useOverlayStore.setState({ statusMessage: null }), ms);
 }
 
+/** The documents that the dialog lists, and its sentence about them. */
+export const listUnsaved = (files: UnsavedModal['files']) => ({
+  files,
+  message:
+    files.length === 1 ? `「${files[0]!.name}」尚有未保存的修改。` : `以下 ${files.length} 个文档尚有未保存的修改：`,
+});
+
 /** Opens the dialog for unsaved text. If one is open already, that one stays. */
 export function askAboutUnsaved(question: Omit<UnsavedModal, 'message' | 'error'>): void {
-  const { files } = question;
-  const message =
-    files.length === 1 ? `「${files[0]!.name}」尚有未保存的修改。` : `以下 ${files.length} 个文档尚有未保存的修改：`;
   useOverlayStore.setState(({ unsavedModal }) => ({
-    unsavedModal: unsavedModal ?? { ...question, message, error: null },
+    unsavedModal: unsavedModal ?? { ...question, ...listUnsaved(question.files), error: null },
   }));
 }
