@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -106,6 +106,15 @@ test('a service that only refuses the trial is there, any other failure is kept 
   // The number stands in the message, but is no status.
   const { id } = await connectors.addConnector({ kind: 'http-api', endpointUrl: 'http://127.0.0.1:422/' });
   await expect(connectors.onboard(id, null)).rejects.toThrow('422');
+
+  const folder = join(home, '资料');
+  mkdirSync(folder);
+  const gone = await connectors.addConnector({ kind: 'local-data', rootPath: folder });
+  rmdirSync(folder);
+  await expect(connectors.onboard(gone.id, null)).rejects.toThrow('ENOENT');
+  expect(await connectors.getConnector(gone.id)).toMatchObject({
+    lastError: expect.stringMatching(/^文件或文件夹已不在原处/),
+  });
 });
 
 test('a model writes the guide, unless it says too little, fails or is not the one that the writer chose', async () => {

@@ -1,4 +1,5 @@
 import type { KbConnectorKind, KbConnectorTool } from '#shared/records/connectors';
+import { messageOf } from '../../errors';
 import { validateExternalKbUrl } from '../endpoint';
 import { HttpStatusError } from '../http-exchange';
 import type { ConnectorDirEntry } from '../local/files';
@@ -32,7 +33,7 @@ export async function runDeterministicProbe(
     else if (kind === 'http-api') found = await probeHttpApi(connector, await connectorStore.getAuthToken(id));
     else found = await probeTools(connector, await connectorStore.getAuthToken(id));
   } catch (error) {
-    await keep({ lastError: (error as Error).message });
+    await keep({ lastError: messageOf(error as Error) });
     throw error;
   }
   const { discoveredTools, ...artifacts } = found;
