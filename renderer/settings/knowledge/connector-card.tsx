@@ -31,7 +31,8 @@ export function KbConnectorCard({ connector, book, pool, guides, isOnboarding, o
   const bookKey = book?.key ?? null;
   const target = connectorSummaryTarget(connector);
   const isGuideOpen = guides.openId === id;
-  const KindIcon = ICONS[connector.kind];
+  // A newer version may have stored a kind that this one does not know.
+  const KindIcon = ICONS[connector.kind] ?? Globe;
 
   async function handleRemove(): Promise<void> {
     pool.setError('');

@@ -84,7 +84,7 @@ export const kindLabel = ({ kind, rootType }: KbConnectorStatus): string =>
     ? rootType === 'sqlite-file'
       ? 'SQLite'
       : '本地目录'
-    : { 'mcp-stdio': 'MCP stdio', 'mcp-http': 'MCP HTTP', 'http-api': 'HTTP 接口' }[kind];
+    : ({ 'mcp-stdio': 'MCP stdio', 'mcp-http': 'MCP HTTP', 'http-api': 'HTTP 接口' }[kind] ?? kind);
 
 /** Where the connector leads; empty when that is not known. */
 export function connectorSummaryTarget({ kind, rootPath, command, args, endpointUrl }: KbConnectorStatus): string {

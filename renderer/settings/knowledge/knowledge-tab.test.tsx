@@ -116,6 +116,14 @@ test('a refused connector stays in its form, and an accepted one is looked at at
   expect(bridge.count('kbConnector:getOverview')).toBe(2);
 });
 
+test('a connector of a kind that only a newer version knows can still be removed', async () => {
+  bridge.back['kbConnector:getOverview'] = () => connectors(connector('星图', { kind: 'later' as never }));
+  await show();
+  await press('移除此连接器');
+  await act(() => bridge.answer('kbConnector:remove', connectors()));
+  expect(shown()).toContain('已移除连接器「星图」。');
+});
+
 test('only the current book’s folders are shown, however late the others come', async () => {
   bridge.back['kb:getOverview'] = undefined;
   await show();
