@@ -72,8 +72,9 @@ async function writeGuide<Store extends KbConnectorStore>(
   try {
     const connection = await resolveBuiltinEngineConnection(given);
     if (connection) {
-      let latest = '';
-      const { text } = await runEngineAssistantTurn({
+      /** What the model has said, cut where it looked at the source. Most of it only tells what it is going to do. */
+      const said = [''];
+      await runEngineAssistantTurn({
         connection,
         ...buildOnboardingAgentPrompts(connector, artifacts.probeSummary),
         historyMessages: [],
@@ -87,17 +88,14 @@ async function writeGuide<Store extends KbConnectorStore>(
         maxToolRounds: MAX_TOOL_ROUNDS,
         signal: timeLimit(ONBOARDING_TURN_TIMEOUT_MS, '识库建档超时'),
         onDelta(piece) {
-          latest += piece;
+          said.push(said.pop() + piece);
         },
         onTakenBack(piece) {
-          latest = latest.slice(0, -piece.length);
+          said.push(said.pop()!.slice(0, -piece.length));
         },
-        // What was said before only told what the model was going to look at.
-        onToolStep() {
-          latest = '';
-        },
+        onToolStep: () => said.push(''),
       });
-      const written = [latest, text].map((said) => said.trim()).find((said) => said.length >= MIN_GUIDE_CHARS);
+      const written = said.map((part) => part.trim()).findLast((part) => part.length >= MIN_GUIDE_CHARS);
       if (written) {
         const badge = written.includes('生成方式：') ? '' : '> 生成方式：创作助手自动识库验证\n\n';
         return { guide: clampGuideChars(badge + written), mode: 'agent' };

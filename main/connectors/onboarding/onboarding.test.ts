@@ -132,6 +132,11 @@ test('a model writes the guide, unless it says too little, fails or is not the o
   model.script.push({ text: '先看看。', toolCalls: [{ name: 'kb_external_query', args: {} }] }, { text: own });
   expect(await onboard()).toEqual(['agent', '# 指南']);
   expect(connectors.readProfile(id).trim()).toBe(`${own.slice(0, 1199)}…`);
+  const looking = { text: '我先看看有哪些字段。', toolCalls: [{ name: 'kb_external_query', args: {} }] };
+  model.script.push(...Array(6).fill(looking));
+  expect(await onboard()).toEqual(['deterministic', '> 生成方式：确定性结构探查自动生成']);
+  model.script.push({ ...looking, text: own }, { text: '写好了。' });
+  expect(await onboard()).toEqual(['agent', '# 指南']);
   model.script.push({ status: 401, json: {} });
   const [mode, reason] = await onboard();
   expect([mode, reason]).toEqual(['deterministic', expect.stringContaining('（内置模型调用失败已自动降级：')]);
