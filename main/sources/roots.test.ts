@@ -37,6 +37,8 @@ test('a folder is pinned through a link, and refused once it is another one', ()
 
   const identity = computePathIdentity(root);
   expect(verifyPinnedMountRoot(root, identity)).toBe(root);
+  // After a restart the same disk may have another number.
+  expect(verifyPinnedMountRoot(root, `9${identity}`)).toBe(root);
   expect(() => verifyPinnedMountRoot(join(home, '链'), '')).toThrow('已被替换为符号链接');
   expect(() => verifyPinnedMountRoot(join(home, '链/甲'), '')).toThrow('路径边界发生变化');
   renameSync(root, join(home, '旧'));

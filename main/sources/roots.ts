@@ -273,10 +273,16 @@ export const posixFrom = (root: string, target: string) => relative(root, target
 
 export const isSqliteFile = (path: string) => SQLITE_FILE_EXTS.includes(extname(path).toLowerCase());
 
+/**
+ * Whether something else lies there by now. Only the inode tells: a disk may get another device number when it is
+ * plugged in again, and on btrfs, ZFS or encrypted disks whenever the computer starts.
+ */
 function isOther(real: RealPath, expectedIdentity: string | null | undefined): boolean {
   const identity = expectedIdentity ? computePathIdentity(real) : '';
-  return identity !== '' && identity !== expectedIdentity;
+  return identity !== '' && inodeOf(identity) !== inodeOf(expectedIdentity!);
 }
+
+const inodeOf = (identity: string) => identity.split(':')[1];
 
 function usablePath(path: unknown, refusal: string): string {
   if (typeof path !== 'string' || !path.trim() || path.includes('\0')) throw new Error(refusal);
