@@ -1,6 +1,6 @@
 import type { LookupAddress } from 'node:dns';
 import { isIP } from 'node:net';
-import { isDisallowedUpdateHostname } from '../settings';
+import { isDisallowedUpdateHostname, isStandInAddress } from '../settings';
 import { AUTHORITATIVE_HOSTS } from './endpoints';
 
 const MAX_REDIRECTS = 6;
@@ -79,7 +79,7 @@ async function resolvePublicHost({ resolve }: Network, hostname: string): Promis
   if (family) return [{ address: host, family }];
   const addresses = await resolve(host);
   if (addresses.length === 0) throw new Error(`无法解析更新服务器主机名 (${host})`);
-  if (addresses.some(({ address }) => isDisallowedUpdateHostname(address))) {
+  if (addresses.some(({ address }) => !isStandInAddress(address) && isDisallowedUpdateHostname(address))) {
     throw new Error(`更新服务器主机 (${host}) 解析到了私网或保留地址，已拦截`);
   }
   return addresses;

@@ -74,10 +74,12 @@ describe('a request', () => {
         'https://a.example/loop': to('/loop'),
         'https://a.example/none': to(),
         'https://github.com/': to('https://a.example/x'),
+        'https://proxied.example/': { body: '好' },
       },
-      { 'inside.example': '192.168.0.9' },
+      { 'inside.example': '192.168.0.9', 'proxied.example': '198.18.0.7' },
     );
     expect((await fetch(net, 'https://a.example/ok', { allowQuery: true })).status).toBe(200);
+    expect((await fetch(net, 'https://proxied.example/x')).status).toBe(200);
     const refused = (path: string, options?: object) =>
       expect(fetch(net, `https://a.example/${path}`, options)).rejects;
     await refused('ok').toThrow('不允许包含查询参数');

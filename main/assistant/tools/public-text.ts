@@ -1,12 +1,9 @@
 import { lookup } from 'node:dns/promises';
 import type { IncomingMessage } from 'node:http';
-import { isDisallowedUpdateHostname } from '../../settings';
+import { isDisallowedUpdateHostname, isStandInAddress } from '../../settings';
 import { sendWebRequest } from '../../web-request';
 
 const MAX_REDIRECTS = 5;
-
-/** Proxies that carry all connections of a computer give each host such an address, which leads only to that host. */
-const STAND_IN = /^198\.1[89]\./;
 
 interface Limits {
   maxChars: number;
@@ -28,7 +25,7 @@ export async function getPublicText(
   const { protocol } = new URL(address);
   const resolve = async (host: string) => {
     const found = await lookup(host, { all: true });
-    if (found.some(({ address }) => !STAND_IN.test(address) && isRefusedHost(address))) throw refusal(host);
+    if (found.some(({ address }) => !isStandInAddress(address) && isRefusedHost(address))) throw refusal(host);
     return found;
   };
   let url = new URL(address);
