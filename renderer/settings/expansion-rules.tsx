@@ -129,6 +129,8 @@ function DailyGoal() {
         value={typed ?? goal}
         onChange={(event) => type(event.target.value)}
         onBlur={() => setTyped(null)}
+        // With the focus in it, the wheel would change the goal instead of moving the page.
+        onWheel={({ currentTarget }) => currentTarget.blur()}
       />
     </label>
   );

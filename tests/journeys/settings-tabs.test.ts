@@ -67,7 +67,9 @@ test('the paper follows its settings, and a goal may be typed digit by digit', a
   await expect.poll(() => goal.inputValue()).toBe('6000');
   await goal.selectText();
   await page.keyboard.type('50');
-  await goal.blur();
+  // The wheel leaves the field, and moves the page instead of the goal.
+  await goal.hover();
+  await page.mouse.wheel(0, 100);
   await expect.poll(() => goal.inputValue()).toBe('6000');
 });
 
