@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, type StatsFs, statfsSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../tests/temporary-folder';
 import type { RealPath } from '../files';
 import {
@@ -16,6 +16,11 @@ import {
   verifyPinnedMountRoot,
   walkContainedTree,
 } from './roots';
+
+vi.mock('node:fs', async (original) => {
+  const fs = await original<typeof import('node:fs')>();
+  return { ...fs, statfsSync: vi.fn(fs.statfsSync) };
+});
 
 let home: RealPath;
 let root: RealPath;
@@ -44,6 +49,8 @@ test('a folder is pinned through a link, and refused once it is another one', ()
   renameSync(root, join(home, '旧'));
   mkdirSync(root);
   expect(() => verifyPinnedMountRoot(root, identity)).toThrow('身份已变更');
+  vi.mocked(statfsSync).mockReturnValueOnce({ type: 0x2011bab0 } as StatsFs);
+  expect(verifyPinnedMountRoot(root, identity)).toBe(root);
   expect(verifyPinnedMountRoot(root, '')).toBe(root);
   rmSync(root, { recursive: true });
   expect(() => verifyPinnedMountRoot(root, '')).toThrow(expect.objectContaining({ code: 'ENOENT' }));

@@ -7,6 +7,7 @@ import {
   openSync,
   readdirSync,
   readSync,
+  statfsSync,
   statSync,
 } from 'node:fs';
 import { extname, join, relative, resolve, sep } from 'node:path';
@@ -279,10 +280,13 @@ export const isSqliteFile = (path: string) => SQLITE_FILE_EXTS.includes(extname(
  */
 function isOther(real: RealPath, expectedIdentity: string | null | undefined): boolean {
   const identity = expectedIdentity ? computePathIdentity(real) : '';
-  return identity !== '' && inodeOf(identity) !== inodeOf(expectedIdentity!);
+  return identity !== '' && inodeOf(identity) !== inodeOf(expectedIdentity!) && hasInodes(real);
 }
 
 const inodeOf = (identity: string) => identity.split(':')[1];
+
+/** FAT and exFAT, which most USB disks have, have none: Linux makes them up anew each time. */
+const hasInodes = (path: string) => ![0x4d44, 0x2011bab0].includes(statfsSync(path).type);
 
 function usablePath(path: unknown, refusal: string): string {
   if (typeof path !== 'string' || !path.trim() || path.includes('\0')) throw new Error(refusal);
