@@ -274,16 +274,17 @@ export const posixFrom = (root: string, target: string) => relative(root, target
 
 export const isSqliteFile = (path: string) => SQLITE_FILE_EXTS.includes(extname(path).toLowerCase());
 
-/**
- * Whether something else lies there by now. Only the inode tells: a disk may get another device number when it is
- * plugged in again, and on btrfs, ZFS or encrypted disks whenever the computer starts.
- */
+/** Whether something else lies there by now. */
 function isOther(real: RealPath, expectedIdentity: string | null | undefined): boolean {
   const identity = expectedIdentity ? computePathIdentity(real) : '';
-  return identity !== '' && inodeOf(identity) !== inodeOf(expectedIdentity!) && hasInodes(real);
+  return identity !== '' && lastingPartOf(identity) !== lastingPartOf(expectedIdentity!) && hasInodes(real);
 }
 
-const inodeOf = (identity: string) => identity.split(':')[1];
+/**
+ * The inode. A disk may get another device number when it is plugged in again, and on btrfs, ZFS or encrypted disks
+ * whenever the computer starts. Only on Windows it stays with the disk.
+ */
+const lastingPartOf = (identity: string) => (process.platform === 'win32' ? identity : identity.split(':')[1]);
 
 /** FAT and exFAT, which most USB disks have, have none: Linux makes them up anew each time. */
 const hasInodes = (path: string) => ![0x4d44, 0x2011bab0].includes(statfsSync(path).type);
