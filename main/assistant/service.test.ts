@@ -90,6 +90,24 @@ test('what the writer adds to a document while the assistant works on it stays',
   expect(desk.read(path)).toBe('老船长，怕水。');
 });
 
+test('what the writer adds to a document that the question shows stays, too', async () => {
+  const write = (name: string) => ({
+    toolCalls: [{ name: 'book_write_file', args: { path: `人物/${name}.md`, content: '大副' } }],
+  });
+  desk.write('雾港/人物/阿葵.md', '厨娘');
+  let release = () => {};
+  desk.model.script.push({ ...write('林海'), hold: new Promise<void>((resolve) => (release = resolve)) });
+  desk.model.script.push(write('阿葵'), { text: '好' });
+  const activeDocument = { relPath: '雾港/人物/林海.md', content: '船长' } as never;
+  const running = desk.send('都改成大副', { activeDocument, mentions: ['人物/阿葵.md'] });
+  await vi.waitFor(() => expect(desk.model.chats).toHaveLength(1), 5000);
+  desk.write('雾港/人物/林海.md', '船长，怕水');
+  desk.write('雾港/人物/阿葵.md', '厨娘，会水');
+  release();
+  await running;
+  expect([desk.read('人物/林海.md'), desk.read('人物/阿葵.md')]).toEqual(['船长，怕水', '厨娘，会水']);
+});
+
 test('a memory that the model knows only in part from its prompt is not replaced', async () => {
   const memory = `${'记'.repeat(4000)}结局`;
   desk.write('雾港/AGENTS.md', memory);

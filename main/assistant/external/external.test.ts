@@ -96,6 +96,7 @@ const run = (given: Partial<ExternalCliTurn> = {}) =>
     channelLabel: '通道',
     requestedModelId: '',
     userPrompt: '写',
+    textsShown: new Map(),
     manuscriptWriteEnabled: false,
     emit: () => {},
     createToolContext: () => ({}),

@@ -22,6 +22,8 @@ export interface ExternalCliTurn extends StreamCallbacks {
   systemPrompt: string;
   historyMessages: HistoryMessage[];
   userPrompt: string;
+  /** The documents of the book that `userPrompt` shows, with the text that it shows, by path. */
+  textsShown: ReadonlyMap<string, string>;
   /** Of the mode, the skills and the knowledge that an agent is told of at its start. */
   signatures: readonly string[];
   manuscriptWriteEnabled: boolean;
@@ -43,7 +45,10 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
   if (!canStay) await closeAgent(entry);
   const { url, server } = await ensureEntryMcpServer(entry, emit);
   const { agent } = entry;
-  if (agent) turn.textsRead = agent.textsRead;
+  if (agent) {
+    turn.textsRead = agent.textsRead;
+    for (const [path, text] of asked.textsShown) agent.textsRead.set(path, text);
+  }
   const newGrant = instance.protocol === 'acp-stdio' ? grantForAgent : grantForTurn;
   const grant = agent?.grant ?? newGrant(server, entry, createToolContext);
   try {

@@ -44,12 +44,16 @@ export function buildActiveDocumentExcerpt(
   return { excerpt, startLine: from + 1, endLine: to + 1, isPart: true };
 }
 
+/** What the prompt shows of the document in the editor. */
+export function excerptOf({ content, cursorLine }: ActiveDocumentPayload): DocumentExcerpt {
+  return buildActiveDocumentExcerpt(typeof content === 'string' ? cutText(content, MAX_CONTENT_CHARS) : '', cursorLine);
+}
+
 /** The section of the prompt with the document in the editor; empty when there is nothing to show. */
 export function openDocumentSection(document: ActiveDocumentPayload | undefined): string {
   const path = cleanPromptLine(document?.relPath, MAX_PATH_CHARS);
   if (!document || !path) return '';
-  const content = typeof document.content === 'string' ? cutText(document.content, MAX_CONTENT_CHARS) : '';
-  const { excerpt, startLine, endLine, isPart } = buildActiveDocumentExcerpt(content, document.cursorLine);
+  const { excerpt, startLine, endLine, isPart } = excerptOf(document);
   if (!excerpt.trim()) return '';
   const first = Number.isFinite(document.startLine) ? Math.trunc(document.startLine!) : 1;
   const shift = Math.max(first, 1) - 1;

@@ -1,7 +1,9 @@
-import type { AssistantSendPayload } from '#shared/records/assistant';
+import type { ActiveDocumentPayload, AssistantSendPayload } from '#shared/records/assistant';
+import { cutText } from '#shared/text/cut';
 import { attempt } from '../../attempt';
 import type { VaultBookAdapter } from '../../book';
-import { openDocumentSection } from './open-document';
+import { pathInBook } from '../book-path';
+import { excerptOf, openDocumentSection } from './open-document';
 import { beginningOf } from './text';
 
 const MAX_MENTIONS = 8;
@@ -9,15 +11,25 @@ const MAX_ALL_MENTIONS_CHARS = 14_000;
 const MAX_ATTACHMENTS = 6;
 const MAX_EXCERPT_CHARS = 4000;
 
-type Adapter = Pick<VaultBookAdapter, 'readBookFile'>;
+type Adapter = Pick<VaultBookAdapter, 'bookRoot' | 'readBookFile'>;
 type Payload = Pick<AssistantSendPayload, 'text' | 'mentions' | 'attachments' | 'activeDocument'>;
 
-/** The writer's text, after everything that belongs to it in this turn. `blocks` come first, and may be empty. */
-export function buildUserTurnPrompt(adapter: Adapter | null, payload: Payload, blocks: readonly string[]): string {
+/**
+ * The writer's text, after everything that belongs to it in this turn. `blocks` come first, and may be empty. `shown`
+ * gets what the model sees of each document here, by its path in the book.
+ */
+export function buildUserTurnPrompt(
+  adapter: Adapter | null,
+  payload: Payload,
+  blocks: readonly string[],
+  shown = new Map<string, string>(),
+): string {
+  const { activeDocument, mentions } = payload;
+  if (adapter && activeDocument) noteOpenDocument(adapter, activeDocument, shown);
   return [
     ...blocks.map((block) => block.trim()),
-    openDocumentSection(payload.activeDocument),
-    ...(adapter ? mentionSections(adapter, payload.mentions) : []),
+    openDocumentSection(activeDocument),
+    ...(adapter ? mentionSections(adapter, mentions, shown) : []),
     ...attachmentSections(payload.attachments),
     payload.text.trim(),
   ]
@@ -25,7 +37,15 @@ export function buildUserTurnPrompt(adapter: Adapter | null, payload: Payload, b
     .join('\n\n');
 }
 
-function mentionSections(adapter: Adapter, mentions: unknown): string[] {
+function noteOpenDocument(adapter: Adapter, document: ActiveDocumentPayload, shown: Map<string, string>): void {
+  const { relPath } = document;
+  const file = attempt(() => adapter.readBookFile(pathInBook(adapter.bookRoot, relPath, relPath)));
+  if (!file?.existed) return;
+  const { excerpt } = excerptOf(document);
+  shown.set(file.path, excerpt === file.text.replace(/\r\n?/g, '\n') ? file.text : excerpt);
+}
+
+function mentionSections(adapter: Adapter, mentions: unknown, shown: Map<string, string>): string[] {
   const sections: string[] = [];
   let budget = MAX_ALL_MENTIONS_CHARS;
   for (const mentioned of mentionedPaths(mentions)) {
@@ -34,6 +54,8 @@ function mentionSections(adapter: Adapter, mentions: unknown): string[] {
     if (!file?.content) continue;
     const max = Math.min(MAX_EXCERPT_CHARS, budget);
     sections.push(`【@提及文件：${file.path}】\n${beginningOf(file.content, max)}`);
+    const known = cutText(file.text, max);
+    if (file.existed && known.length >= (shown.get(file.path) ?? '').length) shown.set(file.path, known);
     budget -= Math.min(file.content.length, max);
   }
   return sections;

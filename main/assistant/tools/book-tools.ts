@@ -1,5 +1,5 @@
-import { basename } from 'node:path';
 import { AGENTS_FILENAME } from '#shared/book-folder';
+import { pathInBook } from '../book-path';
 import { type Args, contentOf, givenText, required, type Tool, textOf, trimmed } from './arguments';
 import { listFilesForModel } from './file-list';
 import { assertStillAsRead, assertTurnGoesOn, finishBookWrite, guardedWrite, type InBook, noteRead } from './writes';
@@ -25,13 +25,13 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
   book_list_files: inBook(({ adapter, openDocumentPath }) => listFilesForModel(adapter, openDocumentPath)),
   book_read_file: inBook((ctx, args) => {
     // Sent once: a model gets all that it has read again with each of its further steps.
-    const { text, ...file } = ctx.adapter.readBookFile(pathInBook(ctx, args));
+    const { text, ...file } = ctx.adapter.readBookFile(pathOf(ctx, args));
     if (file.existed && !file.truncated) ctx.textsRead.set(file.path, text);
     return file;
   }),
 
   book_write_file: inBook((ctx, args) => {
-    const path = pathInBook(ctx, args);
+    const path = pathOf(ctx, args);
     const content = contentOf(args, 'content');
     return guardedWrite(ctx, path, args.summary, '更新', (options) =>
       ctx.adapter.writeMaterialFile(path, content, {
@@ -44,7 +44,7 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
     );
   }),
   book_patch_file: inBook((ctx, args) => {
-    const path = pathInBook(ctx, args);
+    const path = pathOf(ctx, args);
     const replacement = contentOf(args, 'replacement');
     return guardedWrite(ctx, path, args.summary, '修补', (options) =>
       ctx.adapter.patchMaterialFile(path, textOf(args.target), replacement, options),
@@ -74,12 +74,8 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
   }),
 };
 
-/** In a vault, the prompt names the open document with the book's folder before it, and so models do. */
-function pathInBook({ adapter, openDocumentPath }: InBook, args: Args): string {
-  const path = textOf(args.path);
-  const folder = `${basename(adapter.bookRoot)}/`;
-  return openDocumentPath?.startsWith(folder) && path.startsWith(folder) ? path.slice(folder.length) : path;
-}
+const pathOf = ({ adapter, openDocumentPath }: InBook, { path }: Args) =>
+  pathInBook(adapter.bookRoot, textOf(path), openDocumentPath);
 
 const writeMemory = changesBook((ctx, { text, summary }) => {
   assertStillAsRead(ctx, AGENTS_FILENAME);

@@ -104,10 +104,13 @@ async function askChannel(asked: AssistantTurn, question: Question, stream: Stre
     manuscriptWriteEnabled,
     manuscriptBlockedByChannel,
   });
-  // Models know the memory from the prompt, and rewrite it without reading it.
+  // What the prompts show, models rewrite without reading it.
+  const textsShown = new Map<string, string>();
+  const opening = [question.handoffXml, ...blocks];
+  const userPrompt = buildUserTurnPrompt(entry.adapter, { ...payload, text }, opening, textsShown);
+  turn.textsRead = new Map(textsShown);
   const memory = entry.adapter?.readCurrentFileForConflictCheck(AGENTS_FILENAME);
   if (memory) turn.textsRead.set(AGENTS_FILENAME, cutText(memory, MAX_MEMORY_CHARS));
-  const userPrompt = buildUserTurnPrompt(entry.adapter, { ...payload, text }, [question.handoffXml, ...blocks]);
   const conversation = { systemPrompt, historyMessages, userPrompt, reasoningEffort: target.reasoningEffort };
 
   if (target.kind === 'external-cli') {
@@ -115,6 +118,7 @@ async function askChannel(asked: AssistantTurn, question: Question, stream: Stre
       ...asked,
       ...conversation,
       ...stream,
+      textsShown,
       signatures: [...signatures, signature],
       cliInstanceId: target.cliInstanceId,
       channelLabel: resolved.channelLabel,
