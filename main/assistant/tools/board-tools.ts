@@ -27,8 +27,10 @@ export const BOARD_TOOLS: Record<string, Tool> = {
     return finishBookWrite(ctx, snapshot, summary, '更新故事看板配置', { warnings });
   }),
   board_patch: changesBook((ctx, { ops, summary }) => {
-    const { board, ...snapshot } = patchBoard(ctx.adapter, Array.isArray(ops) ? (ops as BoardPatchOp[]) : []);
-    const warnings = collectBoardLinkedWarnings(ctx.adapter, board);
+    const operations = Array.isArray(ops) ? (ops as BoardPatchOp[]) : [];
+    const vain = vainDeletions(ctx.adapter.readBoard(), operations);
+    const { board, ...snapshot } = patchBoard(ctx.adapter, operations);
+    const warnings = [...vain, ...collectBoardLinkedWarnings(ctx.adapter, board)];
     return finishBookWrite(ctx, snapshot, summary, '增量更新故事看板', { warnings });
   }),
 
@@ -84,6 +86,17 @@ function patchBoard(adapter: VaultBookAdapter, operations: BoardPatchOp[]) {
     if (error instanceof Error && error.message.endsWith('patch operation')) error.message += `。${OPERATION_FORM}`;
     throw error;
   }
+}
+
+/** Deletions of what the board doesn't have. Models name the card, or give the id under another name. */
+function vainDeletions({ pages }: BoardDocument, operations: readonly BoardPatchOp[]): string[] {
+  const records = pages.flatMap((page) => [page, ...page.placements, ...page.frames, ...page.edges]);
+  const known = new Set<unknown>(records.map(({ id }) => id));
+  return operations.flatMap((operation) => {
+    const { op, id } = Object(operation) as { op?: unknown; id?: unknown };
+    if (!/^delete(Page|Placement|Frame|Edge)$/.test(String(op)) || known.has(id)) return [];
+    return `${op} 什么也没有删除：${id ? `白板上没有 id 为 ${id} 的内容` : `缺少 id，应写作 {"op":"${op}","id":"…"}`}`;
+  });
 }
 
 const cardId = ({ id }: Args) => required(id, '缺少卡片 id');

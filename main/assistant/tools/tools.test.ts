@@ -212,6 +212,17 @@ test('a board tells which of its cards and documents are missing', async () => {
   expect(await run('board_patch', { ops: shown.map((op: string) => JSON.parse(op)) })).toMatchObject({ ok: true });
 });
 
+test('a deletion on the board that finds nothing is not told as done', async () => {
+  const { card } = adapter.upsertCard({ title: '一', origin: { kind: 'manual' } });
+  const placement = { id: 'p1', cardId: card.id, position: { x: 0, y: 0 } };
+  await run('board_patch', { ops: [{ op: 'upsertPlacement', placement }] });
+  const remove = (named: object) => run('board_patch', { ops: [{ op: 'deletePlacement', ...named }] });
+  for (const guess of [{ placementId: 'p1' }, { id: card.id }]) {
+    expect(await remove(guess)).toMatchObject({ warnings: [expect.stringContaining('什么也没有删除')] });
+  }
+  expect(await remove({ id: 'p1' })).toMatchObject({ warnings: [] });
+});
+
 test('a board can be taken back also when its cards cannot be read', async () => {
   const board = adapter.readBoard();
   write('.quilvane/cards.json', '{');
