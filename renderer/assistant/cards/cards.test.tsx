@@ -59,7 +59,10 @@ test('a changed file opens in its own book, also when the writer has gone to ano
 
   // The editor refuses these two.
   for (const relPath of ['.quilvane/board.json', '.quilvane/cards.json']) {
-    const place = await drawn(<FileChangeDiffCard change={{ ...change, relPath } as never} />);
+    const diffLines = [{ type: 'add', text: '"id": "card-1"' }];
+    const written = { ...change, relPath, diffLines, summary: '新建卡片 · 雨' };
+    const place = await drawn(<FileChangeDiffCard change={written as never} />);
+    expect(place.textContent).toBe('新建卡片 · 雨+0-0撤回');
     place.querySelector<HTMLElement>('.change-path')!.click();
   }
   expect(usePanelStore.getState()).toMatchObject({ bottomDrawerOpen: true, rightRailTab: 'cards' });

@@ -23,9 +23,10 @@ interface FileChangeDiffCardProps {
 
 /** A file that the assistant has written: what changed in it, and the way back. */
 export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardProps) {
-  const { changeId, relPath, addedLines, removedLines, diffLines, undone } = change;
+  const { changeId, relPath, addedLines, removedLines, diffLines, undone, summary } = change;
   const panel = PANELS[relPath];
-  const [expanded, setExpanded] = useState(!undone);
+  // The records behind a panel say less to a writer than the summary. Unfolded, those of a few cards hide the answer.
+  const [expanded, setExpanded] = useState(!undone && !panel);
   /** How many later changes of the file would be taken back too. The writer is asked about them. */
   const [confirmLaterCount, setConfirmLaterCount] = useState<number | null>(null);
   const [undoing, setUndoing] = useState(false);
@@ -77,11 +78,11 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
         <FileText className="icon" />
         <button
           type="button"
-          className="change-path cut is-path"
+          className={`change-path cut ${panel ? '' : 'is-path'}`}
           title={panel?.title ?? `在主编辑器中打开 ${relPath}`}
           onClick={panel?.open ?? (() => open(relPath))}
         >
-          <bdi>{relPath}</bdi>
+          <bdi>{(panel && summary) || relPath}</bdi>
         </button>
         <b className="change-added">+{addedLines}</b>
         <b className="change-removed">-{removedLines}</b>
