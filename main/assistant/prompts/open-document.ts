@@ -49,12 +49,13 @@ export function excerptOf({ content, cursorLine }: ActiveDocumentPayload): Docum
   return buildActiveDocumentExcerpt(typeof content === 'string' ? cutText(content, MAX_CONTENT_CHARS) : '', cursorLine);
 }
 
-/** The section of the prompt with the document in the editor; empty when there is nothing to show. */
+/** The section of the prompt with the document in the editor; empty when there is none. */
 export function openDocumentSection(document: ActiveDocumentPayload | undefined): string {
   const path = cleanPromptLine(document?.relPath, MAX_PATH_CHARS);
   if (!document || !path) return '';
   const { excerpt, startLine, endLine, isPart } = excerptOf(document);
-  if (!excerpt.trim()) return '';
+  // A new chapter is what the writer means by "this chapter".
+  if (!excerpt.trim()) return `【当前打开文档：${path}（还是空白）】`;
   const first = Number.isFinite(document.startLine) ? Math.trunc(document.startLine!) : 1;
   const shift = Math.max(first, 1) - 1;
   const unsaved = document.dirty ? ' · 未保存缓冲区' : '';

@@ -70,6 +70,10 @@ test('a long document is shown in whole lines around the cursor', () => {
   const activeDocument = { relPath: '正文/1.md', content: lines.join('\n'), cursorLine: 1, dirty: false };
   const prompt = buildUserTurnPrompt(null, { text: '这章怎么样', activeDocument }, []);
   expect(prompt).toMatch(/字\n\n（以上只是光标附近的部分，其余没有附上）\n\n这章怎么样$/);
+  const newChapter = { relPath: '正文/2.md', content: '\n', dirty: false };
+  expect(buildUserTurnPrompt(null, { text: '写这一章', activeDocument: newChapter }, [])).toBe(
+    '【当前打开文档：正文/2.md（还是空白）】\n\n写这一章',
+  );
   expect(buildActiveDocumentExcerpt('a\nb', undefined)).toEqual({
     excerpt: 'a\nb',
     startLine: 1,
