@@ -91,6 +91,27 @@ test('the writer sees what was changed, compares it beside the chapter, and take
   await page.getByRole('tab', { name: '温伯' }).waitFor();
 });
 
+test('what the assistant says stays in view, however much it has changed', async () => {
+  const args = { content: '他记得那盏灯。\n'.repeat(40) };
+  const toolCalls = ['一', '二', '三'].map((name) => ({
+    name: 'book_write_file',
+    args: { ...args, path: `设定/${name}.md` },
+  }));
+  model.script.push({ toolCalls }, { text: '你要先看哪一份？' });
+  await ask('都写长一点');
+  const said = page.getByText('你要先看哪一份？');
+  await said.waitFor();
+  await button('发送消息').waitFor();
+  const isSeen = () =>
+    said.evaluate((text) => {
+      const { top, bottom } = text.getBoundingClientRect();
+      const list = text.closest('.timeline')!.getBoundingClientRect();
+      return top >= list.top && bottom <= list.bottom;
+    });
+  await expect.poll(isSeen).toBe(true);
+  expect(await button('回到最新').count()).toBe(0);
+});
+
 test('an agent asks for permission, and gets the answer of the writer', async () => {
   await page.evaluate(async () => {
     const target = { kind: 'external-cli', cliInstanceId: 'gemini', modelId: '__cli_default__' } as const;

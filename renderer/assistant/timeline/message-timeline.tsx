@@ -7,6 +7,7 @@ import { PermissionPromptCard } from '../cards/permission-prompt-card';
 import { liveReply, useMessageKeys } from './live-reply';
 import { Message } from './message';
 import { useAnnouncedReplies } from './new-replies';
+import { newestPlace } from './newest-place';
 import { Welcome } from './welcome';
 
 /** So many messages fill more than any window. */
@@ -35,8 +36,9 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
   function noteScroll(): void {
     if (isReturning.current) return;
     const { scrollHeight, scrollTop, clientHeight } = list.current!;
-    isNearEnd.current = scrollHeight - scrollTop - clientHeight < 80;
-    setOffersLatest(!isNearEnd.current && scrollHeight > clientHeight + 60);
+    const distance = newestPlace(list.current!) - scrollTop;
+    isNearEnd.current = Math.abs(distance) < 80;
+    setOffersLatest(distance >= 80 && scrollHeight > clientHeight + 60);
   }
 
   function endScroll(): void {
@@ -52,7 +54,7 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
   // biome-ignore lint/correctness/useExhaustiveDependencies: only new content moves the view, not a card that unfolds.
   useLayoutEffect(() => {
     if (!list.current) return;
-    if (isNearEnd.current) list.current.scrollTop = list.current.scrollHeight;
+    if (isNearEnd.current) list.current.scrollTop = newestPlace(list.current);
     noteScroll();
   }, [
     busy,
@@ -71,8 +73,8 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
     let height = element.clientHeight;
     const observer = new ResizeObserver(() => {
       // The browser may have moved the text a little before this, which counted as reading further up.
-      const wasNearEnd = isNearEnd.current || element.scrollHeight - element.scrollTop - height < 80;
-      if (wasNearEnd) element.scrollTop = element.scrollHeight;
+      const wasNearEnd = isNearEnd.current || Math.abs(newestPlace(element, height) - element.scrollTop) < 80;
+      if (wasNearEnd) element.scrollTop = newestPlace(element);
       height = element.clientHeight;
     });
     observer.observe(element);
@@ -83,7 +85,7 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
     isReturning.current = true;
     isNearEnd.current = true;
     setOffersLatest(false);
-    list.current!.scrollTo({ top: list.current!.scrollHeight, behavior: 'smooth' });
+    list.current!.scrollTo({ top: newestPlace(list.current!), behavior: 'smooth' });
   };
 
   if (isEmpty) return <Welcome runtime={runtime} onSelectStarterPrompt={onSelectStarterPrompt} />;
