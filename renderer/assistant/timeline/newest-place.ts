@@ -2,13 +2,14 @@
 const PEEK = 76;
 
 /**
- * How far the list is scrolled when the newest words stand at its lower edge. That is its end, unless the last answer
- * has changed files: what changed in them stands below the answer and would push it out of view.
+ * How far the list is scrolled when its newest words are in view. That is its end, unless the last answer or summary
+ * has changed files, and what changed in them, which stands below it, would push it out of view.
  */
 export function newestPlace(list: HTMLElement, height = list.clientHeight): number {
   const end = list.scrollHeight - height;
-  const text = list.lastElementChild?.querySelector(':scope > .markdown:has(~ .change)');
+  const text = list.lastElementChild?.querySelector(':scope > :is(.markdown, p, pre):has(~ .change)');
   if (!text) return end;
-  const bottom = list.scrollTop + text.getBoundingClientRect().bottom - list.getBoundingClientRect().top;
-  return Math.min(end, Math.max(0, bottom + PEEK - height));
+  const { top, bottom } = text.getBoundingClientRect();
+  const start = list.getBoundingClientRect().top - list.scrollTop;
+  return top - start >= end ? end : Math.min(end, Math.max(0, bottom - start + PEEK - height));
 }
