@@ -107,6 +107,14 @@ describe('another book', () => {
     expect(store().errorMessage).toBeNull();
   });
 
+  test('shows why a question there was never answered', async () => {
+    const activeThread = { messages: [{ role: 'user', text: '续写' }] } as BookRuntimeState['activeThread'];
+    const lastError = { code: 'ASSISTANT_FAILED', message: '已中止当前回合' };
+    void store().syncBookScope(scopeOf('/乙'));
+    await bridge.answer('assistant:setBookScope', runtimeOf('/乙', { activeThread, lastError }));
+    expect(store().errorMessage).toBe('已中止当前回合');
+  });
+
   test('shows the last one asked for, whatever answers last', async () => {
     void store().syncBookScope(scopeOf('/乙'));
     void store().syncBookScope(scopeOf('/丙'));
