@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AssistantMessage, FileChange, KbCitation, ToolStep } from '#shared/records/assistant';
-import { buildHandoffContext } from './handoff';
+import { buildHandoffContext, earlierTurns } from './handoff';
+import { formatHistoryMessages } from './history';
 
 const chat = (index: number, over: Partial<AssistantMessage> = {}): AssistantMessage => ({
   id: `${index}`,
@@ -42,6 +43,13 @@ test('the new model gets the last six messages, and the rest in short', () => {
   expect(long.omittedCount).toBe(14);
   expect(long.summaryText).toContain('共 20 条对话（保留近期 6 条，归档摘要 14 条））：作者：第18句 / 助手：第19句');
   expect(long.handoffXml).not.toContain('第14句');
+});
+
+test('a model that goes on with a long conversation gets each message, the earlier ones in short', () => {
+  expect(earlierTurns(talk(14))).toBe('');
+  const long = talk(20);
+  const told = [earlierTurns(long), ...formatHistoryMessages(long, '').map(({ content }) => content)].join('\n');
+  expect(told.match(/第\d+句/g)).toEqual(long.map(({ text }) => text));
 });
 
 test('files and sources are named once each', () => {

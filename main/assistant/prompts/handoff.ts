@@ -1,5 +1,6 @@
 import type { AssistantMessage } from '#shared/records/assistant';
 import { cutText } from '#shared/text/cut';
+import { MAX_HISTORY_MESSAGES } from './history';
 import { compactText, ellipsis, escapeXmlAttr, escapeXmlText } from './text';
 import { NO_KB_REFERENCES, summarizeKbReferences, summarizeTouchedFiles } from './work-summary';
 
@@ -11,6 +12,7 @@ import { NO_KB_REFERENCES, summarizeKbReferences, summarizeTouchedFiles } from '
 const HANDOFF_KEEP_RECENT_COUNT = 6;
 const MAX_HANDOFF_CONTEXT_CHARS = 3200;
 const MAX_HANDOFF_SUMMARY_CHARS = 800;
+const MAX_EARLIER_CHARS = 2000;
 
 interface HandoffInput {
   /** Those of the thread's last answer; absent until there is one. */
@@ -135,6 +137,13 @@ function fitEnvelope({
   const room = roomBeside(withGoal(''));
   const goal = compactText(firstQuestion || '延续当前会话', Math.max(12, Math.floor(room / 6)));
   return withGoal(cutText(escapeXmlText(goal), room));
+}
+
+/** What `formatHistoryMessages` leaves out of a long conversation, in short; empty when it leaves out nothing. */
+export function earlierTurns(messages: readonly AssistantMessage[]): string {
+  const omitted = messages.slice(0, -MAX_HISTORY_MESSAGES).filter(({ kind }) => kind === 'chat');
+  const digest = buildPriorTurnsDigest(omitted, MAX_EARLIER_CHARS);
+  return digest && `<earlier_turns data_only="true" note="对话更早部分的提要">\n${digest}\n</earlier_turns>`;
 }
 
 /** One line for each message, as many as fit, and how many more there are. */

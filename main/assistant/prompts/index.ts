@@ -1,5 +1,5 @@
 export { isSamePassage, recordKbCitation } from './citations';
-export { buildHandoffContext, buildPriorTurnsDigest, type HandoffContext } from './handoff';
+export { buildHandoffContext, buildPriorTurnsDigest, earlierTurns, type HandoffContext } from './handoff';
 export { formatHistoryMessages, MAX_HISTORY_MESSAGES, MAX_SUMMARY_CHARS } from './history';
 export { buildKbDirectoryMapPrompt, retrieveKbPriorityContext } from './knowledge-blocks';
 export { buildBookSystemPrompt, MAX_MEMORY_CHARS } from './system-prompt';

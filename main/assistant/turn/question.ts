@@ -3,7 +3,7 @@ import type { BookEntry } from '../entry';
 import { closeAgent } from '../entry-state';
 import type { AssistantServices, HistoryMessage } from '../given';
 import type { AssistantModeStore } from '../modes';
-import { buildHandoffContext, formatHistoryMessages } from '../prompts';
+import { buildHandoffContext, earlierTurns, formatHistoryMessages } from '../prompts';
 import { buildTargetIdentity, type ResolvedAssistantTarget, resolveAssistantTarget } from '../targets';
 import { deriveThreadTitle, NEW_THREAD_TITLE } from '../threads';
 import { handoffNote, writersMessage } from './messages';
@@ -12,8 +12,11 @@ import { handoffNote, writersMessage } from './messages';
 export interface Question {
   mode: ModeSpec;
   resolved: ResolvedAssistantTarget;
-  /** Tells a model that it takes over from another one; empty otherwise. */
-  handoffXml: string;
+  /**
+   * Tells a model that it takes over from another one, or what was said before the history begins; empty otherwise. An
+   * agent of another maker keeps the conversation itself.
+   */
+  priorContext: string;
   historyMessages: HistoryMessage[];
   /** Puts the answer into the thread, with the note that another model has given it. */
   answerWith(answer: AssistantMessage): void;
@@ -56,7 +59,7 @@ export async function storeQuestion({ services, modes, entry, payload, text }: A
   return {
     mode: modes.getModeOrDefault(thread.modeId),
     resolved,
-    handoffXml: handoff.handoffXml,
+    priorContext: handoff.handoffXml || (resolved.target.kind === 'external-cli' ? '' : earlierTurns(earlier)),
     historyMessages: handoff.triggered
       ? formatHistoryMessages(handoff.retainedMessages, '')
       : formatHistoryMessages(earlier, compactedSummary),

@@ -106,7 +106,7 @@ async function askChannel(asked: AssistantTurn, question: Question, stream: Stre
   });
   // What the prompts show, models rewrite without reading it.
   const textsShown = new Map<string, string>();
-  const opening = [question.handoffXml, ...blocks];
+  const opening = [question.priorContext, ...blocks];
   const userPrompt = buildUserTurnPrompt(entry.adapter, { ...payload, text }, opening, textsShown);
   turn.textsRead = new Map(textsShown);
   const memory = entry.adapter?.readCurrentFileForConflictCheck(AGENTS_FILENAME);
