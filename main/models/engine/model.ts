@@ -24,6 +24,8 @@ export interface EngineModel {
   effort?: string;
   /** What it has said of requests that it did not take. */
   refusals: string[];
+  /** A task is under way, and would begin again if it failed now. */
+  hasAnswered: boolean;
 }
 
 /** Sent where no key is needed, because some servers refuse a request without any. */
@@ -61,6 +63,7 @@ export function createEngineModelFromConnection(
     thinkingFormat,
     effort: EFFORTS[thinkingFormat]?.[thinkingLevel],
     refusals: [],
+    hasAnswered: false,
   };
 }
 

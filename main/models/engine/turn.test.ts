@@ -246,6 +246,17 @@ test.each([
   expect(server.chats).toHaveLength(2);
 });
 
+test.each(PROTOCOLS)('a task that is under way waits for a busy service, by %s', async (protocol) => {
+  const busy = { status: 429, headers: { 'retry-after': '0' }, json: { error: { message: 'Too many requests' } } };
+  const read = { toolCalls: [{ name: 'read', args: { path: '甲' } }] };
+  server.script.push(read, busy, busy, { text: '读完了' });
+  const options = { connection: connect({ protocol }), ...tools(async () => '雨') };
+  expect((await run(options)).text).toBe('读完了');
+
+  server.script.push(read, { ...busy, headers: { 'retry-after': '3600' } });
+  await expect(run(options)).rejects.toThrow('请稍后重试');
+});
+
 test.each([
   [403, { code: 30001, message: 'Sorry, your account balance is insufficient' }],
   [403, { error: { code: 'AccountOverdueError', message: 'Your account has an overdue balance.' } }],
