@@ -97,6 +97,7 @@ test('one line sums up what the assistant does and has done', async () => {
     [{ streaming: true, thought: '嗯' }, '正在思考…', true],
     [{ streaming: true, steps: [step('running')], activity: '别的' }, '正在读取文件…', true],
     [{ streaming: true, steps: [...three, step('running')] }, '正在读取文件…（第 4 步）', true],
+    [{ streaming: true, steps: [step('done')], activity: '读取文件' }, '正在思考与处理…', true],
     [{ thought: '嗯', steps: three }, '已思考 · 执行 3 步（1 异常）', true],
     [{ steps: [step('done')] }, '执行 1 步', true],
     [{ thought: ' ' }, '', false],

@@ -63,7 +63,9 @@ export function ThinkingBlock({ thought = '', steps = [], activity = '', streami
 function runningSummary(hasThought: boolean, steps: readonly ToolStep[], activity: string): string {
   const running = steps.find(({ status }) => status === 'running');
   if (running) return `正在${running.label}…${steps.length > 1 ? `（第 ${steps.length} 步）` : ''}`;
-  return activity.trim() || (hasThought ? '正在思考…' : '正在思考与处理…');
+  // The last step stays the activity when it has ended, and the model may think for minutes about what it has read.
+  const isOver = steps.some(({ label }) => label === activity);
+  return (!isOver && activity.trim()) || (hasThought ? '正在思考…' : '正在思考与处理…');
 }
 
 function finishedSummary(hasThought: boolean, steps: readonly ToolStep[]): string {
