@@ -2,5 +2,5 @@ export { isSamePassage, recordKbCitation } from './citations';
 export { buildHandoffContext, buildPriorTurnsDigest, earlierTurns, type HandoffContext } from './handoff';
 export { formatHistoryMessages, MAX_HISTORY_MESSAGES, MAX_SUMMARY_CHARS } from './history';
 export { buildKbDirectoryMapPrompt, retrieveKbPriorityContext } from './knowledge-blocks';
-export { buildBookSystemPrompt, MAX_MEMORY_CHARS } from './system-prompt';
+export { buildBookSystemPrompt, MAX_LISTED_MATERIALS, MAX_MEMORY_CHARS } from './system-prompt';
 export { buildUserTurnPrompt } from './user-prompt';

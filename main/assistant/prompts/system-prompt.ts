@@ -3,13 +3,14 @@ import type { ModeSpec } from '#shared/records/assistant';
 import type { SkillSummary } from '#shared/records/skills';
 import { cutText } from '#shared/text/cut';
 import type { VaultBookAdapter } from '../../book';
-import { beginningOf } from './text';
+import { beginningOf, partNote } from './text';
 
 /** How much of the book's memory the prompt shows. */
 export const MAX_MEMORY_CHARS = 4000;
 const MAX_LOG_ENTRIES = 3;
 const MAX_LOG_CHARS = 2000;
-const MAX_LISTED_MATERIALS = 60;
+/** So many notes the prompt lists. Of the others a model knows nothing until it looks. */
+export const MAX_LISTED_MATERIALS = 60;
 
 interface SystemPromptOptions {
   bookTitle: string;
@@ -94,7 +95,8 @@ function materialsBlock(adapter: NonNullable<SystemPromptOptions['adapter']>): s
       return `- ${path} [${kind}]${others}`;
     })
     .join('\n');
-  return `当前设定与大纲文件清单（共 ${total} 份）：\n${lines || '（暂无设定文件）'}`;
+  const rest = total > materials.length ? `\n${partNote(`前 ${materials.length} 份`)}` : '';
+  return `当前设定与大纲文件清单（共 ${total} 份）：\n${lines || '（暂无设定文件）'}${rest}`;
 }
 
 function rulesBlock({ manuscriptWriteEnabled, manuscriptBlockedByChannel }: SystemPromptOptions): string {

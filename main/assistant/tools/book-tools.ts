@@ -2,7 +2,15 @@ import { AGENTS_FILENAME } from '#shared/book-folder';
 import { pathInBook } from '../book-path';
 import { type Args, contentOf, givenText, required, type Tool, textOf, trimmed } from './arguments';
 import { listFilesForModel } from './file-list';
-import { assertStillAsRead, assertTurnGoesOn, finishBookWrite, guardedWrite, type InBook, noteRead } from './writes';
+import {
+  assertHeardOf,
+  assertStillAsRead,
+  assertTurnGoesOn,
+  finishBookWrite,
+  guardedWrite,
+  type InBook,
+  noteRead,
+} from './writes';
 
 /** A tool that works on the book; without one it fails. */
 export const inBook =
@@ -37,6 +45,7 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
       ctx.adapter.writeMaterialFile(path, content, {
         ...options,
         onBeforeWrite(change) {
+          assertHeardOf(ctx, change);
           assertStillAsRead(ctx, change.relPath, change.beforeContent);
           options.onBeforeWrite?.(change);
         },

@@ -232,6 +232,15 @@ test('a board can be taken back also when its cards cannot be read', async () =>
   expect(await run('board_patch', { ops })).toMatchObject({ changeId: 'c2', warnings });
 });
 
+test('a new note does not replace one that the model has never heard of', async () => {
+  for (let count = 10; count < 75; count++) write(`人物/${count}.md`, '作者写的');
+  const newNote = (name: string) => run('book_write_file', { path: `人物/${name}.md`, content: '新' });
+  await expect(newNote('74')).rejects.toMatchObject({ code: 'EXISTS_UNREAD' });
+  expect(text('人物/74.md')).toBe('作者写的');
+  await run('book_read_file', { path: '人物/74.md' });
+  for (const name of ['74', '10', '老王']) expect(await newNote(name)).toMatchObject({ ok: true });
+});
+
 test('chapters and outlines are told in the order in which they are read', async () => {
   for (const folder of ['正文', '大纲'])
     for (const name of ['第十章', '第二章', '第一章']) write(`${folder}/${name}.md`, '');

@@ -5,6 +5,7 @@ import { SandboxError } from '../../errors';
 import type { WriteSnapshot } from '../../files';
 import { followUp } from '../../follow-up';
 import type { BeforeWriteInfo } from '../checkpoints';
+import { MAX_LISTED_MATERIALS } from '../prompts';
 import { trimmed } from './arguments';
 import type { ToolExecutionContext } from './context';
 
@@ -70,6 +71,15 @@ export function assertStillAsRead(ctx: InBook, relPath: string, now = textNow(ct
     'CHANGED_SINCE_READ',
     `${relPath} 在读取之后又有改动，没有写入。请重新读取，保留作者新写的内容后再修改`,
   );
+}
+
+/** In a book with many notes, a model that makes a new one may hit upon one that it has never heard of. */
+export function assertHeardOf({ adapter, textsRead }: InBook, { relPath, existedBefore }: BeforeWriteInfo): void {
+  const isNote = relPath.includes('/') && !relPath.startsWith(`${MANUSCRIPT_DIR_NAME}/`);
+  if (!existedBefore || !isNote || textsRead.has(relPath)) return;
+  const { total, materials } = adapter.listFirstMaterials(MAX_LISTED_MATERIALS);
+  if (total === materials.length || materials.some(({ path }) => path === relPath)) return;
+  throw new SandboxError('EXISTS_UNREAD', `${relPath} 已经存在，没有写入。请先读取，保留作者写的内容后再修改`);
 }
 
 const defaultSummary = ({ existedBefore, relPath }: BeforeWriteInfo, verb: string) =>
