@@ -14,7 +14,7 @@ export interface Question {
   resolved: ResolvedAssistantTarget;
   /**
    * Tells a model that it takes over from another one, or what was said before the history begins; empty otherwise. An
-   * agent of another maker keeps the conversation itself.
+   * agent that stays knows the conversation.
    */
   priorContext: string;
   historyMessages: HistoryMessage[];
@@ -59,7 +59,7 @@ export async function storeQuestion({ services, modes, entry, payload, text }: A
   return {
     mode: modes.getModeOrDefault(thread.modeId),
     resolved,
-    priorContext: handoff.handoffXml || (resolved.target.kind === 'external-cli' ? '' : earlierTurns(earlier)),
+    priorContext: handoff.handoffXml || (entry.agent ? '' : earlierTurns(earlier)),
     historyMessages: handoff.triggered
       ? formatHistoryMessages(handoff.retainedMessages, '')
       : formatHistoryMessages(earlier, compactedSummary),
