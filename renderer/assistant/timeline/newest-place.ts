@@ -1,15 +1,20 @@
-/** So much of the first changed file is seen under the answer. */
+/** The room above the question, and what is seen at least of the first card under a long answer. */
+const GAP = 16;
 const PEEK = 76;
 
 /**
- * How far the list is scrolled when its newest words are in view. That is its end, unless the last answer or summary
- * has changed files, and what changed in them, which stands below it, would push it out of view.
+ * How far the list is scrolled when its newest words are in view. That is its end, unless cards stand under the last
+ * answer, with what it has changed or found. They are longer than the view; then that begins with the question, or
+ * ends with the answer when it is long.
  */
 export function newestPlace(list: HTMLElement, height = list.clientHeight): number {
   const end = list.scrollHeight - height;
-  const text = list.lastElementChild?.querySelector(':scope > :is(.markdown, p, pre):has(~ .change)');
-  if (!text) return end;
-  const { top, bottom } = text.getBoundingClientRect();
-  const start = list.getBoundingClientRect().top - list.scrollTop;
-  return top - start >= end ? end : Math.min(end, Math.max(0, bottom - start + PEEK - height));
+  const last = list.lastElementChild;
+  const text = last?.querySelector(':scope > :is(.markdown, p, pre):has(~ :is(.change, .reference-hit))');
+  if (!last || !text) return end;
+  const origin = list.getBoundingClientRect().top - list.scrollTop;
+  const question = last.previousElementSibling;
+  const begin = question?.matches('.ask') ? question : last;
+  const from = begin.getBoundingClientRect().top - origin - GAP;
+  return Math.min(end, Math.max(0, from, text.getBoundingClientRect().bottom - origin + PEEK - height));
 }
