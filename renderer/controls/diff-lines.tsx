@@ -18,12 +18,13 @@ export const DiffLines = memo(function DiffLines({ rows, label }: { rows: readon
     // biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled with the keyboard.
     <div className="diff" role="group" aria-label={label} tabIndex={0}>
       {rows.map(({ type, text, segments }, row) => (
+        // These are no paragraphs, because in what is copied the browser puts an empty line between paragraphs.
         // biome-ignore lint/suspicious/noArrayIndexKey: lines have nothing else of their own.
-        <p key={row} className={`diff-line ${LINE_CLASSES[type]}`}>
+        <div key={row} className={`diff-line ${LINE_CLASSES[type]}`}>
           <i>{SIGNS[type]}</i>
           {/* An empty line is as high as the others. */}
-          <span>{text === '' ? '\u00a0' : segments ? segments.map(piece) : text}</span>
-        </p>
+          <span>{text === '' ? <br /> : segments ? segments.map(piece) : text}</span>
+        </div>
       ))}
     </div>
   );
