@@ -1,6 +1,7 @@
 import './look/index.css';
 import { useLayoutEffect } from 'react';
 import { createRoot } from 'react-dom/client';
+import { copyWithoutLook } from './controls/copied-look';
 import { FaultBarrier } from './controls/fault-barrier';
 import { keepFocus } from './controls/kept-focus';
 import { load } from './controls/load';
@@ -36,6 +37,7 @@ keepFocus();
 pasteOnlyWhereClicked();
 pasteWithoutNul();
 undoOnlyWhereFocused();
+copyWithoutLook();
 createRoot(document.getElementById('root')!).render(<Page />);
 requestIdleCallback(() => void import('./look/rare-characters'));
 

@@ -29,6 +29,16 @@ test('a chapter goes back to what it was, and what it was a moment ago can be ha
   const drawer = page.getByRole('complementary', { name: '本章历史快照' });
   await drawer.getByRole('button', { name: '手动保存' }).and(page.locator(':focus')).waitFor();
   await drawer.getByText('没有人知道，', { exact: true }).waitFor();
+  const copied = await drawer.getByLabel('与当前稿对比').evaluate((diff) => {
+    getSelection()!.selectAllChildren(diff);
+    const clipboardData = new DataTransfer();
+    diff.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }));
+    return ['text/plain', 'text/html'].map((type) => clipboardData.getData(type));
+  });
+  expect(copied).toEqual([
+    '没有人知道，天亮以前，雪落了一夜。\n天亮以前，雪落了一夜。\n\n渡口没有船。',
+    '<div>没有人知道，天亮以前，雪落了一夜。</div><div>天亮以前，雪落了一夜。</div><div><br></div><div>渡口没有船。</div>',
+  ]);
   const restore = drawer.getByRole('button', { name: '恢复此版本' });
   await restore.click();
   await drawer.getByText('该版本与当前编辑器正文完全一致。').waitFor();
