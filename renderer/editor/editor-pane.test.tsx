@@ -59,16 +59,35 @@ test('whoever turns to the assistant at once asks about the place of the caret',
   expect(store().viewStates[CHAPTER]).toMatchObject({ head: 1 });
 });
 
-test('the menu pastes the text of a word processor as the keys do', async () => {
-  backEnd.back['clipboard:readText'] = () => '甲\v乙';
-  await show({ relPath: CHAPTER });
+/** Chooses from the menu of a right click. */
+async function choose(label: string): Promise<void> {
   await act(async () => {
     views()[0]!.contentDOM.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
     // The menu opens after the event.
     await new Promise((resolve) => setTimeout(resolve));
   });
-  await act(async () => document.querySelector<HTMLElement>('.menu-item')!.click());
+  const items = [...document.querySelectorAll<HTMLElement>('.menu-item')];
+  await act(async () => items.find(({ textContent }) => textContent!.startsWith(label))!.click());
+}
+
+test('the menu pastes the text of a word processor as the keys do', async () => {
+  backEnd.back['clipboard:readText'] = () => '甲\v乙';
+  await show({ relPath: CHAPTER });
+  await choose('粘贴');
   expect(texts()).toEqual(['甲\n乙一']);
+});
+
+test('a passage that is moved by the menu keeps its colour', async () => {
+  const writeText = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  const red = '<span data-qv-color="red">红</span>';
+  await show({ relPath: CHAPTER });
+  await type(views()[0]!, red);
+  await act(async () => views()[0]!.dispatch({ selection: { anchor: 1, head: 1 + red.length } }));
+  await choose('剪切');
+  expect([texts(), writeText.mock.lastCall]).toEqual([['一'], ['红']]);
+  backEnd.back['clipboard:readText'] = () => '红';
+  await choose('粘贴');
+  expect(texts()).toEqual([`一${red}`]);
 });
 
 test('the history keeps what was saved, also when the writer goes on while it is being saved', async () => {
