@@ -39,8 +39,9 @@ const show = (relPath: string) =>
       />,
     ),
   );
-const restoreButton = () =>
-  [...globalThis.document.querySelectorAll('button')].find(({ textContent }) => textContent === '恢复此版本');
+const button = (name: string) =>
+  [...globalThis.document.querySelectorAll('button')].find(({ textContent }) => textContent === name);
+const restoreButton = () => button('恢复此版本');
 
 beforeEach(async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
@@ -64,6 +65,16 @@ test('a version is never offered for another chapter, even when that one has no 
   show('正文/2.md');
   await act(() => bridge.refuse('timeMachine:list', '数据库打不开'));
   expect(restoreButton()).toBeUndefined();
+});
+
+test('a copied version has no marks that the editor hides', async () => {
+  const writeText = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+  show('正文/2.md');
+  const published = version('---\nstatus: 已发布\n---\n雪<span data-qv-color="red">落</span>');
+  await act(() => bridge.answer('timeMachine:list', [published]));
+  await act(() => bridge.answer('timeMachine:get', published));
+  await act(async () => button('复制全文')!.click());
+  expect(writeText).toHaveBeenCalledWith('雪落');
 });
 
 describe('while a version is on its way back', () => {
