@@ -1,6 +1,7 @@
 import { EditorState } from '@codemirror/state';
+import { EditorView } from '@codemirror/view';
 import { expect, test } from 'vitest';
-import { beginNextParagraph, hasOwnIndent } from './next-paragraph';
+import { beginNextParagraph, hasOwnIndent, singleIndent } from './next-paragraph';
 
 test.each([
   ['\u3000\u3000甲|', '\u3000\u3000甲\n\u3000\u3000|'],
@@ -21,6 +22,20 @@ test.each([
     },
   });
   expect(shown).toBe(expected);
+});
+
+test.each([
+  ['\u3000\u3000|', '\u3000\u3000甲\n\u3000\u3000乙', '甲\n\u3000\u3000乙'],
+  ['\u3000\u3000他说|', '\u3000\u3000甲', '\u3000\u3000甲'],
+  // CodeMirror puts a line that was copied as a whole above this one, and recognises it by its text.
+  ['\u3000\u3000|甲', '\u3000\u3000甲', '\u3000\u3000甲'],
+  ['|', '\u3000\u3000甲', '\u3000\u3000甲'],
+  ['\u3000|', '\u3000甲', '\u3000甲'],
+  ['\u3000\u3000|', '\u3000\u3000', '\u3000\u3000'],
+])('at %j, %j is pasted as %j', (text, copied, pasted) => {
+  const selection = { anchor: text.indexOf('|') };
+  const state = EditorState.create({ doc: text.replace('|', ''), selection, extensions: singleIndent });
+  expect(state.facet(EditorView.clipboardInputFilter)[0]!(copied, state)).toBe(pasted);
 });
 
 test('blanks in a colour indent a paragraph too', () => {
