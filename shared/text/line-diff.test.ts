@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { computeLineDiff, splitNormalizedLines } from './line-diff';
+import { computeLineDiff, splitNormalizedLines, withoutColorTags } from './line-diff';
 
 const numbered = (count: number, name: string) => Array.from({ length: count }, (_, i) => `${name}${i}`);
 const shown = (...args: Parameters<typeof computeLineDiff>) =>
@@ -74,4 +74,13 @@ describe('the difference of two texts', () => {
       );
     }
   });
+});
+
+test('colour tags are shown only where nothing but the colour was changed', () => {
+  const red = (text: string) => `<span data-qv-color="red">${text}</span>`;
+  const { diffLines } = computeLineDiff(
+    `${red('甲')}\n${red('乙')}一\n丙`,
+    `${red('甲')}\n${red('乙')}二\n${red('丙')}`,
+  );
+  expect(withoutColorTags(diffLines).map(({ text }) => text)).toEqual(['甲', '乙一', '丙', '乙二', red('丙')]);
 });

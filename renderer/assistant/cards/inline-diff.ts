@@ -1,12 +1,13 @@
 import { charDiff } from '#shared/text/char-diff';
-import type { DiffLine } from '#shared/text/line-diff';
+import { type DiffLine, withoutColorTags } from '#shared/text/line-diff';
 import type { DiffRow } from '../../controls/diff-lines';
 
 /**
  * The lines of a change as they are shown: each removed line is followed by the one that was written in its place, and
  * both tell what differs.
  */
-export function buildInlineDiffRows(diffLines: readonly DiffLine[]): DiffRow[] {
+export function buildInlineDiffRows(changedLines: readonly DiffLine[]): DiffRow[] {
+  const diffLines = withoutColorTags(changedLines);
   const rows: DiffRow[] = [];
   for (let at = 0; at < diffLines.length; ) {
     const removed = run(diffLines, at, 'del');
