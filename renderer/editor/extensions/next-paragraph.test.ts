@@ -10,6 +10,7 @@ test.each([
   ['|\u3000\u3000甲', '\n\u3000\u3000|甲'],
   ['\u3000|\u3000甲', '\n\u3000\u3000|甲'],
   ['  甲|', '  甲\n  |'],
+  ['\u2003\u2003甲|', '\u2003\u2003甲\n\u2003\u2003|'],
   ['甲|乙', '甲\n|乙'],
 ])('%j goes on as %j', (text, expected) => {
   const state = EditorState.create({ doc: text.replace('|', ''), selection: { anchor: text.indexOf('|') } });

@@ -3,7 +3,8 @@ import { EditorSelection, type StateCommand, Text } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { stripInlineColorTags } from '#shared/text/color-marks';
 
-const OWN_INDENT_RE = /^(?=\s*\u3000|\t| {2})\s+/;
+// Websites indent with wide blanks of their own.
+const OWN_INDENT_RE = /^(?=\s*[\u2003\u3000]|\t|\s{2})\s+/;
 
 /** Whether a paragraph begins with blanks or a tab, by which many writers indent by hand. */
 export const hasOwnIndent = (line: string): boolean =>
