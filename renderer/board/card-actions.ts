@@ -102,10 +102,12 @@ export function handleStartInlineEdit(placementId: string): void {
   canvas.setState({ editingFrameId: null, editingEdgeId: null, inlineEditPlacementId: placementId });
 }
 
-/** Ends the writing on a card. It opens again when its text could not be saved. */
+/** Ends the writing on a card. It opens again when its text could not be saved, unless the large editor shows it. */
 export async function handleStopInlineEdit(placementId: string, isSaved: Promise<boolean>): Promise<void> {
   if (canvas.getState().inlineEditPlacementId === placementId) canvas.setState({ inlineEditPlacementId: null });
-  if ((await isSaved) || canvas.getState().inlineEditPlacementId !== null) return;
+  if (await isSaved) return;
+  const { inlineEditPlacementId, detailCardId } = canvas.getState();
+  if (inlineEditPlacementId !== null || detailCardId !== null) return;
   if (shownPage()?.placements.some(({ id }) => id === placementId)) handleStartInlineEdit(placementId);
 }
 

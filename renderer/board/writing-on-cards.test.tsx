@@ -126,6 +126,7 @@ test('a text that cannot be saved opens again, with the reason', async () => {
 test('the large editor goes on with what is written on the board', async () => {
   await write('父亲出海');
   await act(async () => document.querySelector<HTMLElement>('[aria-label=展开编辑]')!.click());
+  await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
   expect(area()).toBeNull();
   expect(document.querySelector<HTMLTextAreaElement>('[aria-label=卡片正文]')!.value).toBe('父亲出海');
 });
