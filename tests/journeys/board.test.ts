@@ -174,6 +174,14 @@ test('documents of the book and cards of the box are dropped on the board', asyn
   const placed = () => shown().placements.filter(({ cardId }) => cardId === card('归来')!.id).length;
   await stored(placed).toBe(2);
 
+  // The press also ends the writing on another card, which then goes to the top of the box.
+  await note('借火').locator('p').dblclick();
+  await main.getByLabel('卡片内容').and(main.locator(':focus')).waitFor();
+  await main.keyboard.type('灯还亮着。');
+  await main.locator('.card-box .card', { hasText: '归来' }).getByLabel('展开编辑卡片').click({ delay: 100 });
+  await main.getByRole('dialog', { name: '卡片详情精修' }).waitFor();
+  await main.keyboard.press('Escape');
+
   // The keys copy it there, whatever is selected elsewhere.
   await main.getByText('温伯', { exact: true }).last().selectText();
   await main.locator('.card-box .card', { hasText: '归来' }).getByLabel('展开编辑卡片').press('Control+c');
