@@ -1,24 +1,38 @@
 // @vitest-environment happy-dom
 import { act } from 'react';
-import { createRoot } from 'react-dom/client';
-import { expect, test, vi } from 'vitest';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createEmptyPage } from '#shared/board/document';
 import { HeldBridge } from '../../tests/held-bridge';
 import { useBoardStore } from '../state/board-store';
 import { BoardPageTabs } from './page-tabs';
 
-test('Delete removes the focused page, but never the last one', async () => {
+let bridge: HeldBridge;
+let root: Root;
+const tabs = () => [...document.querySelectorAll('[role=tab]')];
+const send = (target: Element, event: Event) => act(async () => void target.dispatchEvent(event));
+const sent = () => bridge.waiting('board:patch').map(({ ops }) => ops);
+
+beforeEach(async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
-  const bridge = new HeldBridge();
+  bridge = new HeldBridge();
   const pages = [createEmptyPage('page-1', '主线'), createEmptyPage('page-2', '支线')];
   const board = { version: 3 as const, updatedAt: '', activePageId: 'page-1', pages };
   useBoardStore.setState({ bookId: 'a', bookRoot: '/a', loadedBookRoot: '/a', board });
-  const root = createRoot(document.body);
+  root = createRoot(document.body);
   await act(async () => root.render(<BoardPageTabs />));
-  for (const _ of pages) {
-    const tab = [...document.querySelectorAll('[role=tab]')].at(-1)!;
-    await act(async () => void tab.dispatchEvent(new KeyboardEvent('keydown', { key: 'Delete', bubbles: true })));
+});
+afterEach(() => act(async () => root.unmount()));
+
+test('Delete removes the focused page, but never the last one', async () => {
+  for (let times = 0; times < 2; times++) {
+    await send(tabs().at(-1)!, new KeyboardEvent('keydown', { key: 'Delete', bubbles: true }));
   }
-  expect(bridge.waiting('board:patch').map(({ ops }) => ops)).toEqual([[{ op: 'deletePage', id: 'page-2' }]]);
-  await act(async () => root.unmount());
+  expect(sent()).toEqual([[{ op: 'deletePage', id: 'page-2' }]]);
+});
+
+test('a press on another page turns to it, though it ends the naming of this one first', async () => {
+  await send(tabs()[0]!, new MouseEvent('dblclick', { bubbles: true }));
+  await send(tabs()[0]!, new MouseEvent('mousedown', { bubbles: true }));
+  expect(sent()).toEqual([[{ op: 'setActivePage', id: 'page-2' }]]);
 });

@@ -144,6 +144,8 @@ function PageTab({ name, isShown, onSelect, onRename, onRemove }: PageTabProps) 
       aria-selected={isShown}
       tabIndex={isShown ? 0 : -1}
       title="单击切换画布 · 双击重命名"
+      // The press may end the naming of another page, which puts the tabs in new places before a click comes of it.
+      onMouseDown={({ button, target }) => button === 0 && !(target as Element).closest('.tab-close') && onSelect()}
       onClick={onSelect}
       onDoubleClick={() => onRename(false)}
       onKeyDown={pressed}
