@@ -68,8 +68,6 @@ function ShownCard({ id, card, docPreview, isBrokenLink, selected, onEdit }: Sho
   const text = card.content.trim() || docPreview?.trim();
   const openOrEdit = (event: MouseEvent) => {
     event.stopPropagation();
-    // Two quick presses of a button are no double click on the card.
-    if ((event.target as Element).closest('button')) return;
     if (linked) handleOpenFile(linked);
     else onEdit((event.target as Element).closest('h4') ? 'title' : 'body');
   };
