@@ -16,7 +16,7 @@ const sent = () => bridge.waiting('board:patch').map(({ ops }) => ops);
 beforeEach(async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   bridge = new HeldBridge();
-  const pages = [createEmptyPage('page-1', '主线'), createEmptyPage('page-2', '支线')];
+  const pages = ['page-1', 'page-2', 'page-3'].map((id) => createEmptyPage(id, id));
   const board = { version: 3 as const, updatedAt: '', activePageId: 'page-1', pages };
   useBoardStore.setState({ bookId: 'a', bookRoot: '/a', loadedBookRoot: '/a', board });
   root = createRoot(document.body);
@@ -25,10 +25,17 @@ beforeEach(async () => {
 afterEach(() => act(async () => root.unmount()));
 
 test('Delete removes the focused page, but never the last one', async () => {
-  for (let times = 0; times < 2; times++) {
+  for (let times = 0; times < 3; times++) {
     await send(tabs().at(-1)!, new KeyboardEvent('keydown', { key: 'Delete', bubbles: true }));
   }
-  expect(sent()).toEqual([[{ op: 'deletePage', id: 'page-2' }]]);
+  expect(sent()).toEqual([[{ op: 'deletePage', id: 'page-3' }], [{ op: 'deletePage', id: 'page-2' }]]);
+});
+
+test('a double click removes one page, not the next one too', async () => {
+  for (const detail of [1, 2]) {
+    await send(document.querySelector('.tab-close')!, new MouseEvent('click', { detail, bubbles: true }));
+  }
+  expect(sent()).toEqual([[{ op: 'deletePage', id: 'page-1' }]]);
 });
 
 test('a press on another page turns to it, though it ends the naming of this one first', async () => {

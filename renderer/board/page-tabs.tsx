@@ -7,6 +7,7 @@ import { createEmptyPage } from '#shared/board/document';
 import type { CanvasPage } from '#shared/records/board';
 import { moveThrough } from '../controls/arrow-keys';
 import { IconButton } from '../controls/icon-button';
+import { once } from '../controls/once';
 import { useBoardStore } from '../state/board-store';
 import { askWriter } from '../state/overlay-store';
 import { createBoardItemId } from './geometry';
@@ -111,7 +112,7 @@ export function BoardPageTabs({ activePageId, onSelectPage }: BoardPageTabsProps
         {renamed && <NameField key={renamed.id} name={renamed.name} onClose={(written) => rename(renamed, written)} />}
         {renamed && tabsOf(pages.slice(at + 1))}
       </div>
-      <IconButton icon={Plus} title="新建支线故事线画布" aria-label="新建支线画布" onClick={add} />
+      <IconButton icon={Plus} title="新建支线故事线画布" aria-label="新建支线画布" onClick={once(add)} />
     </div>
   );
 }
@@ -161,7 +162,7 @@ function PageTab({ name, isShown, onSelect, onRename, onRemove }: PageTabProps) 
           aria-label={`删除画布 ${name}`}
           onClick={(event) => {
             event.stopPropagation();
-            onRemove();
+            once(onRemove)(event);
           }}
         >
           <X className="icon" weight="bold" />

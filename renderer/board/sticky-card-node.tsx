@@ -7,6 +7,7 @@ import { X } from '#icon/X';
 import { type BookCard, MAX_CARD_CONTENT_CHARS, MAX_CARD_TITLE_CHARS } from '#shared/records/cards';
 import { linkedRelPath } from '../cards/linked-documents';
 import { IconButton } from '../controls/icon-button';
+import { once } from '../controls/once';
 import { useCardStore } from '../state/card-store';
 import { type StickyCardNode, useStorylineCanvasState } from './canvas-state';
 import {
@@ -155,10 +156,10 @@ function CardTools({ id, card, onExpand, onRemove, children }: CardToolsProps) {
         icon={X}
         title="从当前画布移除（不删除卡片盒原件）"
         aria-label="从当前画布移除"
-        onClick={() => {
+        onClick={once(() => {
           onRemove?.();
           handleRemovePlacement(id);
-        }}
+        })}
       />
     </div>
   );
@@ -168,7 +169,7 @@ const MissingCard = ({ id }: { id: string }) => (
   <div className="sticky-face">
     <h4>{MISSING_CARD}</h4>
     <div className="sticky-tools nodrag">
-      <IconButton icon={X} title="从画布移除" onClick={() => handleRemovePlacement(id)} />
+      <IconButton icon={X} title="从画布移除" onClick={once(() => handleRemovePlacement(id))} />
     </div>
     <p className="is-blank">原卡片可能已被删除，可点击右上角移除此占位节点。</p>
   </div>
