@@ -149,7 +149,7 @@ function CardTools({ id, card, onExpand, onRemove, children }: CardToolsProps) {
           weight={isPinned ? 'fill' : 'regular'}
           title={isPinned ? '取消置顶悬浮便签' : '钉为悬浮便签'}
           aria-pressed={isPinned}
-          onClick={() => handlePinCard(card.id)}
+          onClick={once(() => handlePinCard(card.id))}
         />
       )}
       <IconButton

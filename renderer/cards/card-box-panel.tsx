@@ -9,6 +9,7 @@ import { FlatSelect } from '../controls/fields/flat-select';
 import { SearchField } from '../controls/fields/search-field';
 import { Loading } from '../controls/loading';
 import { ErrorNote } from '../controls/notes';
+import { once } from '../controls/once';
 import { useCardStore } from '../state/card-store';
 import { MAX_FLOATING_CARDS } from '../state/floating-cards';
 import { samePathHere } from '../state/workspace-path';
@@ -81,7 +82,7 @@ function CardBox({ onReread }: { onReread: () => void }) {
           type="button"
           className="button is-primary"
           aria-expanded={isComposing}
-          onClick={() => setComposing(!isComposing)}
+          onClick={once(() => setComposing(!isComposing))}
         >
           <Plus className="icon" weight="bold" />
           新建卡片

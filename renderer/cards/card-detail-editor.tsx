@@ -13,6 +13,7 @@ import { useOneChoice } from '../controls/dialogs/one-choice';
 import { UnsavedChangesDialog } from '../controls/dialogs/unsaved-changes-dialog';
 import { ColorDots } from '../controls/fields/color-dots';
 import { ErrorNote } from '../controls/notes';
+import { once } from '../controls/once';
 import { PathToken } from '../controls/path-token';
 import { useRevocableDraft } from '../state/card-draft';
 import { useCardStore } from '../state/card-store';
@@ -89,7 +90,7 @@ export function CardDetailEditorModal({ card, isPopout = false, ...props }: Card
                   className="tool"
                   aria-pressed={isPinned}
                   disabled={saving}
-                  onClick={() => togglePinnedCard(card.id)}
+                  onClick={once(() => togglePinnedCard(card.id))}
                 >
                   <PushPin className="icon" weight={isPinned ? 'fill' : 'regular'} />
                   {isPinned ? '已钉到编辑区' : '钉到编辑区'}
