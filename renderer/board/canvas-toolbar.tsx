@@ -46,7 +46,7 @@ export function StoryCanvasToolbar({ page }: { page: CanvasPage }) {
         className="tool"
         title="切换折线 / 平滑曲线"
         aria-pressed={isSmooth}
-        onClick={() => updatePageContent((now) => ({ ...now, edgeStyle: isSmooth ? 'polyline' : 'smooth' }))}
+        onClick={once(() => updatePageContent((now) => ({ ...now, edgeStyle: isSmooth ? 'polyline' : 'smooth' })))}
       >
         <EdgeIcon className="icon" />
         {isSmooth ? '平滑线' : '折线'}
@@ -78,7 +78,7 @@ export function StoryCanvasToolbar({ page }: { page: CanvasPage }) {
         className="tool"
         title="一次性读取 大纲/ 目录文档生成便签卡并串联放置到画布"
         disabled={importingOutline}
-        onClick={() => void handleImportFromOutline()}
+        onClick={once(handleImportFromOutline)}
       >
         <TreeStructure className="icon" />
         {importingOutline ? '导入中…' : '从大纲导入'}

@@ -48,12 +48,7 @@ function EmptyPageHint() {
           <Plus className="icon" weight="bold" />
           新增卡片
         </button>
-        <button
-          type="button"
-          className="button"
-          disabled={importingOutline}
-          onClick={() => void handleImportFromOutline()}
-        >
+        <button type="button" className="button" disabled={importingOutline} onClick={once(handleImportFromOutline)}>
           <TreeStructure className="icon" />
           从大纲导入
         </button>
