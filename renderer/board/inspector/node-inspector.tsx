@@ -66,7 +66,7 @@ const SelectionBar = ({ ids }: { ids: readonly string[] }) => (
       type="button"
       className="tool is-danger"
       title="从画布移除选中的节点（保留卡片盒原件）"
-      onClick={() => handleRemoveSelectedPlacements()}
+      onClick={once(handleRemoveSelectedPlacements)}
     >
       <Trash className="icon" />
       <span className="word">删除</span>
@@ -95,7 +95,7 @@ const EdgePanel = ({ edge, pageId }: { edge: StoryEdge; pageId: string }) => (
       />
       虚线暗线
     </label>
-    <button type="button" className="tool is-danger" title="删除连线" onClick={() => handleDeleteEdge(edge.id)}>
+    <button type="button" className="tool is-danger" title="删除连线" onClick={once(() => handleDeleteEdge(edge.id))}>
       <Trash className="icon" />
       <span className="word">删除连线</span>
     </button>
@@ -118,7 +118,7 @@ const FramePanel = ({ frame: { id, title, color = 'gray' } }: { frame: BoardFram
       type="button"
       className="tool is-danger"
       title="仅删除背景画框，保留框内所有卡片"
-      onClick={() => handleDeleteFrame(id)}
+      onClick={once(() => handleDeleteFrame(id))}
     >
       <Trash className="icon" />
       <span className="word">删除画框</span>
