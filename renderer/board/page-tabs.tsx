@@ -145,7 +145,8 @@ function PageTab({ name, isShown, onSelect, onRename, onRemove }: PageTabProps) 
       aria-selected={isShown}
       tabIndex={isShown ? 0 : -1}
       title="单击切换画布 · 双击重命名"
-      // The press may end the naming of another page, which puts the tabs in new places before a click comes of it.
+      // The press may end the naming of another page, which puts the tabs in new places before a click comes of it. The
+      // cross leaves the name open until then.
       onMouseDown={({ button, target }) => button === 0 && !(target as Element).closest('.tab-close') && onSelect()}
       onClick={onSelect}
       onDoubleClick={() => onRename(false)}
@@ -160,6 +161,7 @@ function PageTab({ name, isShown, onSelect, onRename, onRemove }: PageTabProps) 
           className="tab-close"
           title={`删除画布「${name}」`}
           aria-label={`删除画布 ${name}`}
+          onMouseDown={(event) => event.preventDefault()}
           onClick={(event) => {
             event.stopPropagation();
             once(onRemove)(event);
