@@ -4,6 +4,7 @@ import type { CardCollection } from './records/cards';
 import type { ExpansionChunk } from './records/expansion';
 import type { ForeshadowStore } from './records/foreshadow';
 import type { KbSyncProgress } from './records/knowledge';
+import type { AppSettings } from './records/settings';
 import type { UpdaterState } from './records/updater';
 import type { CloseCheckRequest } from './records/window';
 import type { EntriesRenamed, WorkspaceChangeEvent } from './records/workspace';
@@ -17,6 +18,8 @@ export interface PushedEvents {
   'workspace:changed': WorkspaceChangeEvent[];
   'workspace:entriesRenamed': EntriesRenamed;
   'workspace:themeChanged': ThemeMode;
+  /** Only pop-outs get this, because the settings are chosen in the main window. */
+  'settings:changed': AppSettings;
   'assistant:event': AssistantEvent;
   'expansion:chunk': ExpansionChunk;
   'board:changed': OfBook & { board: BoardDocument };
@@ -39,6 +42,7 @@ export const SUBSCRIPTIONS = {
   onWorkspaceChanged: 'workspace:changed',
   onEntriesRenamed: 'workspace:entriesRenamed',
   onThemeChanged: 'workspace:themeChanged',
+  onSettingsChanged: 'settings:changed',
   onAssistantEvent: 'assistant:event',
   onExpansionChunk: 'expansion:chunk',
   onBoardChanged: 'board:changed',

@@ -11,6 +11,11 @@ interface Windows {
  * keys, so only the main window gets them: these tools are edited there.
  */
 export const settingsFor = ({ window }: Sender, { mainWindow }: Windows, settings: AppSettings): AppSettings =>
-  window === mainWindow ? settings : { ...settings, customClis: settings.customClis.map(withoutVariables) };
+  window === mainWindow ? settings : settingsForPopouts(settings);
+
+export const settingsForPopouts = (settings: AppSettings): AppSettings => ({
+  ...settings,
+  customClis: settings.customClis.map(withoutVariables),
+});
 
 export const withoutVariables = ({ envVars: _, ...cli }: CustomCliConfig): CustomCliConfig => cli;

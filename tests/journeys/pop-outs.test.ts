@@ -45,8 +45,12 @@ beforeAll(() =>
 afterAll(() => program?.stop());
 
 test('a chapter that is open in two windows is written in both, while it gets another name and number', async () => {
+  const autosave = (autoSaveEnabled: boolean) =>
+    main.evaluate((patch) => window.novelApi!.settings.updateApp(patch), { autoSaveEnabled });
   await write(main, '，没有了');
+  await autosave(false);
   await popOut('第02章_借灯');
+  await autosave(true);
   await main.keyboard.press('Backspace');
   await main.keyboard.type('来电。');
   await shows(popout, '没有来电。');
