@@ -1,5 +1,6 @@
 import type { AssistantEvent } from './records/assistant';
 import type { BoardDocument } from './records/board';
+import type { BookPreferences } from './records/book';
 import type { CardCollection } from './records/cards';
 import type { ExpansionChunk } from './records/expansion';
 import type { ForeshadowStore } from './records/foreshadow';
@@ -25,6 +26,7 @@ export interface PushedEvents {
   'board:changed': OfBook & { board: BoardDocument };
   'cards:changed': OfBook & { collection: CardCollection };
   'foreshadow:changed': OfBook & { store: ForeshadowStore };
+  'book:prefsChanged': OfBook & { prefs: BookPreferences };
   'workspace:openFileInMain': string;
   'updater:stateChanged': UpdaterState;
   'kb:syncProgress': KbSyncProgress;
@@ -48,6 +50,7 @@ export const SUBSCRIPTIONS = {
   onBoardChanged: 'board:changed',
   onCardsChanged: 'cards:changed',
   onForeshadowChanged: 'foreshadow:changed',
+  onBookPrefsChanged: 'book:prefsChanged',
   onOpenFileInMain: 'workspace:openFileInMain',
   onUpdateStateChanged: 'updater:stateChanged',
   onKbSyncProgress: 'kb:syncProgress',

@@ -71,7 +71,12 @@ test('a chapter that is open in two windows is written in both, while it gets an
   expect(await seriousFaults(popout)).toEqual([]);
 });
 
-test('what is chosen for expansions in one window holds in the other', async () => {
+test('what is chosen in one window holds in the other', async () => {
+  await button(main, '切换打字机居中滚动').click();
+  await popout.getByRole('button', { name: '切换打字机居中滚动', pressed: true }).waitFor();
+  await button(popout, '切换打字机居中滚动').click();
+  await main.getByRole('button', { name: '切换打字机居中滚动', pressed: false }).waitFor();
+
   await button(popout, '扩写快捷设置').click();
   await button(popout, '长段').click();
   await button(main, '扩写快捷设置').click();
