@@ -44,16 +44,7 @@ export function ExpansionPromptRulesSection() {
               onChange={(syntax) => prefs.setExpansionSyntax(syntax as ExpansionSyntax)}
             />
           </div>
-          <label className="field">
-            <span className="field-label">前缀触发词</span>
-            <input
-              className="input"
-              placeholder="AI"
-              disabled={prefs.expansionSyntax !== 'prefixed'}
-              value={prefs.expansionPrefix}
-              onChange={(event) => prefs.setExpansionSyntax(prefs.expansionSyntax, event.target.value)}
-            />
-          </label>
+          <Prefix />
           <div className="field">
             <span className="field-label">默认扩写篇幅</span>
             <FlatSelect
@@ -101,6 +92,28 @@ export function ExpansionPromptRulesSection() {
       </section>
       <QuickActions />
     </>
+  );
+}
+
+/** While it is being typed the word may be empty; the field then stays so, and "AI" counts. */
+function Prefix() {
+  const { expansionSyntax, expansionPrefix, setExpansionSyntax } = useEditorPrefsStore();
+  const [typed, setTyped] = useState<string | null>(null);
+  return (
+    <label className="field">
+      <span className="field-label">前缀触发词</span>
+      <input
+        className="input"
+        placeholder="AI"
+        disabled={expansionSyntax !== 'prefixed'}
+        value={typed ?? expansionPrefix}
+        onChange={(event) => {
+          setTyped(event.target.value);
+          setExpansionSyntax(expansionSyntax, event.target.value);
+        }}
+        onBlur={() => setTyped(null)}
+      />
+    </label>
   );
 }
 

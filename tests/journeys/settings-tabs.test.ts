@@ -51,7 +51,7 @@ test('a theme is there at once, and every tab can be read by everybody', async (
   }
 });
 
-test('the paper follows its settings, and a goal may be typed digit by digit', async () => {
+test('the paper follows its settings, and a goal or a prefix may be typed letter by letter', async () => {
   await openTab('编辑器');
   const size = () => page.locator('.cm-content').evaluate((text) => getComputedStyle(text).fontSize);
   await dialog.getByRole('radio', { name: /宽松/ }).click();
@@ -71,6 +71,17 @@ test('the paper follows its settings, and a goal may be typed digit by digit', a
   await goal.hover();
   await page.mouse.wheel(0, 100);
   await expect.poll(() => goal.inputValue()).toBe('6000');
+
+  const recognize = async (syntax: RegExp) => {
+    await dialog.getByLabel('Alt+E 识别方式').click();
+    await page.getByRole('option', { name: syntax }).click();
+  };
+  await recognize(/前缀括号/);
+  const prefix = dialog.getByLabel('前缀触发词');
+  for (const key of ['End', 'Backspace', 'Backspace']) await prefix.press(key);
+  await page.keyboard.type('扩写');
+  expect(await prefix.inputValue()).toBe('扩写');
+  await recognize(/双括号/);
 });
 
 test('a tool of the writer’s own is added, and refused under the name of a known one', async () => {
