@@ -19,7 +19,7 @@ test.each([
   const file = join(folder, 'Default/Preferences');
   mkdirSync(join(folder, 'Default'));
   if (before !== null) writeFileSync(file, before);
-  prepareProfile(folder, []);
+  prepareProfile(folder, { width: 800, height: 600 }, []);
   const settings = JSON.parse(readFileSync(file, 'utf8'));
   expect(settings).toMatchObject({ ...OURS, ...after });
   expect(settings.partition ?? {}).not.toHaveProperty('per_host_zoom_levels');

@@ -16,20 +16,22 @@ const SETTINGS = {
  * windows by their addresses up to a question mark, so that each opens in its own. It also names the window so until the
  * page is there.
  */
-export const blankAddress = (size: Size) => `data:${blankPath(size)}`;
+export const blankAddress = ({ width, height }: Size) => `data:text/html;size=${width}x${height}`;
 
-const blankPath = ({ width, height }: Size) => `text/html;size=${width}x${height}`;
+/** The window with which the browser starts has the same in every size: desktops know the program by it. */
+export const FIRST_ADDRESS = 'data:text/html;quilvane';
 
 /**
- * Makes the folder of the browser's own data ready for a start. Only this program's browser ever works in it. Windows
- * of these sizes then open in them at once, and not in the browser's usual one.
+ * Makes the folder of the browser's own data ready for a start. Only this program's browser ever works in it. The first
+ * window and others of these sizes then open in them at once, and not in the browser's usual one.
  */
-export function prepareProfile(folder: string, sizes: readonly Bounds[]): void {
+export function prepareProfile(folder: string, first: Bounds, sizes: readonly Size[]): void {
   mkdirSync(join(folder, 'Default'), { recursive: true });
   dropStrangeLock(join(folder, 'SingletonLock'));
-  const bounds = sizes.map((size) => {
+  const windows = [first, ...sizes].map((size): [string, Bounds] => [blankAddress(size), size]);
+  const bounds = [[FIRST_ADDRESS, first] as const, ...windows].map(([address, size]) => {
     const { width, height, left = 10, top = titleBarHeight() } = size;
-    return [`_${blankPath(size)}`, { left, top, right: left + width, bottom: top + height, maximized: false }];
+    return [address.replace('data:', '_'), { left, top, right: left + width, bottom: top + height, maximized: false }];
   });
   settle(join(folder, 'Default', 'Preferences'), { browser: { app_window_placement: Object.fromEntries(bounds) } });
 }

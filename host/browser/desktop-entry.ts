@@ -1,0 +1,50 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { basename, isAbsolute, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { APP_NAME } from '#shared/app';
+
+/** Beside the built back end lie the pages, with the icon. */
+const ICON = join(fileURLToPath(new URL('..', import.meta.url)), 'dialog/icon.svg');
+
+/**
+ * On Wayland, desktops take the name and the icon of a program from its entry among the installed ones. They look for it
+ * by a name that the browser makes from the address of its first window, and without an entry would show that name
+ * itself. No menu lists this one; a writer who keeps the icon in the dock can start the program by it.
+ */
+export function writeDesktopEntry(browser: string, firstAddress: string, env = process.env): void {
+  const data = env.XDG_DATA_HOME && isAbsolute(env.XDG_DATA_HOME) ? env.XDG_DATA_HOME : join(homedir(), '.local/share');
+  const folder = join(data, 'applications');
+  const maker = /brave|edge/.exec(basename(browser))?.[0].replace('edge', 'msedge') ?? 'chrome';
+  const file = join(folder, `${maker}-${firstAddress.replace('data:', '_').replaceAll('/', '_')}-Default.desktop`);
+  const entry = [
+    '[Desktop Entry]',
+    'Type=Application',
+    `Name=${APP_NAME}`,
+    `Icon=${ICON}`,
+    `Exec=${[process.execPath, ...process.argv.slice(1, 2)].map(quoted).join(' ')}`,
+    'NoDisplay=true',
+    // The windows have this name where the browser shows them through X11.
+    'StartupWMClass=quilvane',
+    '',
+  ]
+    .join('\n')
+    .replaceAll('\\', '\\\\');
+  try {
+    if (read(file) === entry) return;
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(file, entry);
+  } catch {
+    // The windows are the same without it.
+  }
+}
+
+function read(file: string): string | null {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return null;
+  }
+}
+
+const quoted = (path: string) => `"${path.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;
