@@ -11,8 +11,16 @@ export interface Place {
 /** A window without a place gets one when it opens. */
 export type Bounds = Size & Partial<Place>;
 
-/** The browser opens these in their size from the start. It learns the sizes of other windows when they first open. */
-export const DIALOG_SIZES = { message: { width: 460, height: 190 }, picker: { width: 760, height: 540 } };
+/**
+ * The browser opens dialogs, chapters and boards in these from the start. It learns other sizes when a window first opens
+ * in them: too late on Wayland, where nobody can move it when its title bar lies above the screen.
+ */
+export const KNOWN_SIZES = {
+  message: { width: 460, height: 190 },
+  picker: { width: 760, height: 540 },
+  chapter: { width: 820, height: 700 },
+  board: { width: 1120, height: 740 },
+};
 
 /**
  * The height of the system's title bar where it stands above the bounds that the browser knows. On Windows and macOS they
