@@ -1,8 +1,10 @@
-import { chmodSync, writeFileSync } from 'node:fs';
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../tests/temporary-folder';
 import { Browser } from './browser';
+
+afterEach(() => vi.unstubAllEnvs());
 
 test.skipIf(process.platform === 'win32')(
   'a browser that gives no hold on its window is noticed and ended',
@@ -20,3 +22,17 @@ test.skipIf(process.platform === 'win32')(
     await Promise.all([expect(page).rejects.toThrow('the browser is gone'), browser.showAlone('')]);
   },
 );
+
+test.skipIf(process.platform === 'win32').each([
+  ['', true],
+  [':0', false],
+])('beside the X11 display "%s", that the browser must use Wayland is %s', async (display, isTold) => {
+  const folder = temporaryFolder();
+  const program = join(folder, 'browser');
+  writeFileSync(program, `#!/bin/sh\necho "$@" > '${folder}/told'\n`);
+  chmodSync(program, 0o755);
+  vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0');
+  vi.stubEnv('DISPLAY', display);
+  await new Browser({ program, profile: folder, headless: false }).showAlone('');
+  expect(readFileSync(join(folder, 'told'), 'utf8').includes('--ozone-platform=wayland')).toBe(isTold);
+});
