@@ -44,6 +44,7 @@ export function registerFileCrudIpcHandlers(
     'file:write': ({ relPath, content, expectedHash, mustBeNew, workspaceRoot, endsDraft }, { pageId }) => {
       const access = resolveAuthorizedFileAccess(windows, pageId, 'write', relPath, workspaceRoot);
       const { restrictToDir, workspaceRoot: root } = access;
+      if (expectedHash) followers.beforeDocumentSaved(root, normalizeWorkspaceRelPath(relPath), expectedHash);
       const written = writeWorkspaceFile(root, relPath, content, { expectedHash, mustBeNew, restrictToDir });
       if (endsDraft) followers.documentSaved(root, written.relPath, pageId);
       runtime.selfWriteTracker.record(root, written.relPath, written.contentHash);

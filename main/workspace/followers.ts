@@ -19,6 +19,10 @@ export class Followers {
     private readonly followers: readonly Follower[],
   ) {}
 
+  beforeDocumentSaved(workspaceRoot: string, relPath: string, contentHash: string): void {
+    this.#tell('beforeDocumentSaved', workspaceRoot, relPath, contentHash);
+  }
+
   /**
    * The page could do this itself, but after a crash between the save and its next request the old text would be
    * offered again.
