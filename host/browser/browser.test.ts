@@ -2,7 +2,7 @@ import { chmodSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../tests/temporary-folder';
-import { Browser } from './browser';
+import { Browser, openWhereTheySurf } from './browser';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -35,4 +35,13 @@ test.skipIf(process.platform === 'win32').each([
   vi.stubEnv('DISPLAY', display);
   await new Browser({ program, profile: folder, headless: false }).showAlone('');
   expect(readFileSync(join(folder, 'told'), 'utf8').includes('--ozone-platform=wayland')).toBe(isTold);
+});
+
+const link = 'https://a.example/?q=1';
+test.each([
+  ['a link goes to the browser of the person', { url: link }, ['-n', '-a', '/A/Chrome.app', '--args', link]],
+  ["the browser's own page goes nowhere", { url: 'chrome://whats-new/' }, undefined],
+  ['a page that another opens goes nowhere', { url: link, openerId: '1' }, undefined],
+])('on macOS, %s', (_, page, args) => {
+  expect(openWhereTheySurf(page, '/A/Chrome.app/Contents/MacOS/Chrome')?.[1]).toEqual(args);
 });

@@ -4,7 +4,10 @@ import { Notices } from '../notices';
 
 /** What the browser tells unasked: of all its protocol offers, the part that the host listens to. */
 interface BrowserEvents {
-  'Target.attachedToTarget': { sessionId: string; targetInfo: { targetId: string; type: string; url: string } };
+  'Target.attachedToTarget': {
+    sessionId: string;
+    targetInfo: { targetId: string; type: string; url: string; openerId?: string };
+  };
   'Target.detachedFromTarget': { sessionId: string };
   'Inspector.targetCrashed': object;
   'Page.domContentEventFired': object;
