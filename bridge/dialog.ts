@@ -5,4 +5,4 @@ import { keepBrowserOut } from './manners';
 declare const HOST: { platform: string };
 declare function edit(command: EditCommand): void;
 
-keepBrowserOut(HOST.platform, { openWindow: () => {}, edit });
+keepBrowserOut(HOST.platform, { openWindow: () => {}, edit, quit: () => {} });

@@ -5,15 +5,20 @@ import { showTextMenu, watchTextMenu } from './text-menu';
 interface Wishes {
   openWindow(address: string): void;
   edit(command: EditCommand): void;
+  quit(): void;
 }
 
 /**
  * Keeps the browser's own ways out of the application: its shortcuts, its menu, its zoom, new tabs
  * and opening dropped files. The page's own handlers go first; what they handle is theirs.
  */
-export function keepBrowserOut(platform: string, { openWindow, edit }: Wishes): void {
+export function keepBrowserOut(platform: string, { openWindow, edit, quit }: Wishes): void {
+  const isMac = platform === 'darwin';
   afterPage('keydown', (event) => {
-    if (isBrowserShortcut(event, platform === 'darwin')) event.preventDefault();
+    if (!isBrowserShortcut(event, isMac)) return;
+    event.preventDefault();
+    // The browser would ask a single window and, once that has closed, leave the others open.
+    if (isMac && isQuit(event)) quit();
   });
   afterPage('contextmenu', (event) => {
     event.preventDefault();
@@ -71,20 +76,30 @@ const opensWindow = (link: HTMLAnchorElement) => link.target !== '' && !/^_(self
 
 const EDITING = /^([acvxzy ]|Arrow.*|Home|End|Backspace|Delete|Enter|Control|Shift|Alt|Meta)$/i;
 const EDITING_WITH_SHIFT = /^([vz]|Arrow.*|Home|End|Backspace|Enter|Control|Shift|Alt|Meta)$/i;
-/** Quit, hide and minimise belong to the system there. */
-const MAC_SYSTEM = /^[qhm]$/i;
+/** Hide and minimise belong to the system there. */
+const MAC_SYSTEM = /^[hm]$/i;
+/** With Option and Command they open the browser's tools. */
+const MAC_TOOLS = /^Key[CIJU]$/;
+/** What the browser keeps of pages. It would open a window with that. */
+const isMacHistory = ({ key, shiftKey }: KeyboardEvent) => /^y$/i.test(key) || (key === 'Backspace' && shiftKey);
+
+const isQuit = ({ key, metaKey, shiftKey, repeat }: KeyboardEvent) =>
+  key.toLowerCase() === 'q' && metaKey && !shiftKey && !repeat;
 
 /** Whether the browser would do something of its own that has nothing to do with editing text. */
-function isBrowserShortcut(event: KeyboardEvent, isMac: boolean): boolean {
+export function isBrowserShortcut(event: KeyboardEvent, isMac: boolean): boolean {
   const { key, shiftKey, altKey } = event;
   const command = isMac ? event.metaKey : event.ctrlKey;
+  // Both together belong to the system: with F they fill the screen.
+  if (isMac && command && event.ctrlKey) return false;
   // On keyboards without a menu key, Shift and F10 open the page's menus.
   if (/^F\d+$/.test(key)) return !(key === 'F4' && altKey) && !(key === 'F10' && shiftKey);
   if (key === 'Escape') return shiftKey;
   // Brings a page that was enlarged all the same back to its size.
   if (command && key === '0') return false;
   // Both together type characters on many keyboards.
-  if (command && altKey) return false;
+  if (command && altKey) return isMac && MAC_TOOLS.test(event.code);
+  if (isMac && command && isMacHistory(event)) return true;
   if (command) return !(shiftKey ? EDITING_WITH_SHIFT : EDITING).test(key) && !(isMac && MAC_SYSTEM.test(key));
   return altKey && !isMac && /^([a-z]|Arrow(Left|Right)|Home)$/i.test(key);
 }

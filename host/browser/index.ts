@@ -83,6 +83,7 @@ export class BrowserHost implements DesktopHost {
       pageFolder: process.env.QUILVANE_DEV_URL ? null : join(BUILT, 'renderer'),
       scripts: { page: bridgeScript('page'), isolated: bridgeScript('isolated') },
       request: (...request) => this.#handler(...request),
+      quit: () => this.quit(),
       closed: (window) => {
         this.#open = this.#open.filter((other) => other !== window);
         this.#lifecycle.windowClosed();
