@@ -1,4 +1,4 @@
-import { deleteLine, isolateHistory, undoDepth } from '@codemirror/commands';
+import { copyLineDown, deleteLine, isolateHistory, undoDepth } from '@codemirror/commands';
 import { foldEffect, foldedRanges, syntaxTree } from '@codemirror/language';
 import type { Transaction, TransactionSpec } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
@@ -12,6 +12,12 @@ test('the shortcut of the reference shelf deletes no line', () => {
   const bindings = state.facet(keymap).flat();
   expect(bindings.length).toBeGreaterThan(50);
   expect(bindings.filter(({ run }) => run === deleteLine)).toEqual([]);
+});
+
+test('on a Mac, selecting a paragraph does not double it', () => {
+  const bindings = state.facet(keymap).flat();
+  expect(bindings.find(({ run }) => run === copyLineDown)).toMatchObject({ linux: 'Shift-Alt-ArrowDown' });
+  expect(bindings.find(({ run, key, mac }) => run === copyLineDown && (key || mac))).toBeUndefined();
 });
 
 test('what a word processor writes for line breaks and pictures is not pasted', () => {
