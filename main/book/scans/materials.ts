@@ -47,7 +47,7 @@ export async function collectBookMaterialCandidates(
   });
 }
 
-const fileName = (path: string) => fileNameOf(path).replace(/\.md$/, '');
+const fileName = (path: string) => fileNameOf(path).replace(/\.md$/, '').normalize();
 
 /** Every material, for the writer to choose from. */
 export const listMaterials = (candidates: readonly MaterialCandidate[]): ExpansionMaterial[] =>
