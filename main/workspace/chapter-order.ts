@@ -8,6 +8,7 @@ import { SandboxError } from '../errors';
 import {
   asideName,
   assertSafePathInput,
+  composed,
   isPlainName,
   isSameOrInside,
   isStrictlyInside,
@@ -74,7 +75,9 @@ export function normalizeChapterPrefixes(
   if (!isSameOrBelow(dirKey, MANUSCRIPT_DIR_NAME)) {
     throw new SandboxError('INVALID_MANUSCRIPT_DIR', '仅支持对 正文/ 及其子目录执行章节前缀编号规范化');
   }
-  const names = readdirSync(realDir).filter((name) => !name.startsWith('.'));
+  const names = readdirSync(realDir)
+    .filter((name) => !name.startsWith('.'))
+    .map((name) => composed(name));
   const found = new Set(names.filter((name) => isChapter(realBook, join(realDir, name))));
   const list = readBookOrderSafe(realBook).orderByDir[dirKey];
   const chapters = sortEntriesWithOrder(

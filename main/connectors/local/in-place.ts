@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
-import { type RealPath, samePathString } from '../../files';
+import { composed, type RealPath, samePathString } from '../../files';
 import { identityOf, readBoundedFileHandle, resolveContainedPath } from '../../sources';
 
 /**
@@ -14,7 +14,7 @@ export function identityInPlace(path: RealPath): string {
   process.chdir(folder);
   try {
     // From here the file is found in the same folder, wherever the path leads by now.
-    if (samePathString(process.cwd(), folder)) return identityOf(lstatSync(basename(path), { bigint: true }));
+    if (samePathString(composed(process.cwd()), folder)) return identityOf(lstatSync(basename(path), { bigint: true }));
   } finally {
     process.chdir(before);
   }
