@@ -3,6 +3,7 @@ import { cleanMarkdownForPureCopy } from '#shared/text/clean-text';
 import { countNovelNetWords } from '#shared/text/net-words';
 import { copyTextToClipboard } from '../controls/clipboard';
 import { formatCount } from '../controls/count';
+import { formatShortcut } from '../controls/shortcut';
 import { sendExcerptToMainWindow, useAssistantDraftStore } from '../state/assistant-draft-store';
 import { registerActiveEditorHandlers } from '../state/editor-prefs';
 import { usePanelStore } from '../state/panel-store';
@@ -40,7 +41,7 @@ export function useEditorActions(pane: EditorPane, options: EditorActionsOptions
     const { from, to } = selection.main.empty ? doc.lineAt(selection.main.head) : selection.main;
     const text = doc.sliceString(from, to);
     if (!text.trim()) {
-      notify('请先选中正文内容或将光标置于非空行再按 Alt+L。');
+      notify(`请先选中正文内容或将光标置于非空行再按 ${formatShortcut('Alt+L')}。`);
       return;
     }
     const startLine = doc.lineAt(from).number;

@@ -5,6 +5,7 @@ import { ChannelTargetControls } from '../channels/channel-target-controls';
 import { FlatSelect } from '../controls/fields/flat-select';
 import { SwitchToggle } from '../controls/fields/switches';
 import { GroupHead } from '../controls/group-head';
+import { formatShortcut } from '../controls/shortcut';
 import { useEditorPrefsStore } from '../state/editor-prefs';
 import { useSettingsStore } from '../state/settings-store';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
@@ -22,6 +23,9 @@ const LENGTH_OPTIONS: { value: ExpansionLength; label: string }[] = [
   { value: 'long', label: '充分铺陈（约 650~900 字）' },
 ];
 
+/** The keys that expand a prompt, and that send a selection to the assistant. */
+const [EXPAND, SEND] = [formatShortcut('Alt+E'), formatShortcut('Alt+L')];
+
 /** What makes a passage grow in the text, how long it gets and in which style, and the quick actions for a selection. */
 export function ExpansionPromptRulesSection() {
   const prefs = useEditorPrefsStore();
@@ -29,16 +33,19 @@ export function ExpansionPromptRulesSection() {
   return (
     <>
       <section>
-        <GroupHead title="正文括号扩写与保存" note="选中（…）右键呼出「AI 扩写」，或输入（（…））按 Alt+E 触发。" />
+        <GroupHead
+          title="正文括号扩写与保存"
+          note={`选中（…）右键呼出「AI 扩写」，或输入（（…））按 ${EXPAND} 触发。`}
+        />
         <div className="field">
           <span className="field-label">扩写默认模型</span>
           <ChannelTargetControls slot="expansion" />
         </div>
         <div className="field-pairs">
           <div className="field">
-            <span className="field-label">Alt+E 识别方式</span>
+            <span className="field-label">{EXPAND} 识别方式</span>
             <FlatSelect
-              ariaLabel="Alt+E 识别方式"
+              ariaLabel={`${EXPAND} 识别方式`}
               options={SYNTAX_OPTIONS}
               value={prefs.expansionSyntax}
               onChange={(syntax) => prefs.setExpansionSyntax(syntax as ExpansionSyntax)}
@@ -59,7 +66,7 @@ export function ExpansionPromptRulesSection() {
         <div className="settings-switches">
           <SwitchToggle
             label="快速扩写模式"
-            description="开启后按 Alt+E 直接流式生成，仍可用 Alt+Shift+E 打开参数弹窗微调。"
+            description={`开启后按 ${EXPAND} 直接流式生成，仍可用 ${formatShortcut('Alt+Shift+E')} 打开参数弹窗微调。`}
             checked={prefs.expansionQuickMode}
             onChange={prefs.setExpansionQuickMode}
           />
@@ -155,8 +162,8 @@ function QuickActions() {
   return (
     <section>
       <GroupHead
-        title="Alt+L 选区投递 4 个快捷动作"
-        note="选中片段按 Alt+L 投递到右侧助手后，可一键填入以下预设指令。"
+        title={`${SEND} 选区投递 4 个快捷动作`}
+        note={`选中片段按 ${SEND} 投递到右侧助手后，可一键填入以下预设指令。`}
       />
       <div className="quick">
         {actions.map(({ id, label, prompt }, index) => [

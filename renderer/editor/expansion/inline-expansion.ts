@@ -1,5 +1,6 @@
 import type { EditorView } from '@codemirror/view';
 import type { ExpansionChunk } from '#shared/records/expansion';
+import { formatShortcut } from '../../controls/shortcut';
 import { api } from '../../state/bridge';
 import { useEditorPrefsStore } from '../../state/editor-prefs';
 import type { EditorPane } from '../feature-plugin';
@@ -234,7 +235,7 @@ export class InlineExpansion implements InlinePreviewCallbacks {
     }
     this.#end();
     view.focus();
-    notify('已采纳扩写（Ctrl+Z 可单步撤回）');
+    notify(`已采纳扩写（${formatShortcut('Mod+Z')} 可单步撤回）`);
   };
 
   discard = (): void => {
