@@ -18,6 +18,7 @@ import { carets } from './carets';
 import { createNovelEditorTheme } from './editor-theme';
 import { chapterSearch } from './extensions/chapter-search';
 import { colorMarks } from './extensions/color-marks';
+import { droppedAccent } from './extensions/dropped-accent';
 import { firstLineIndent } from './extensions/first-line-indent';
 import { headingFolds } from './extensions/heading-folds';
 import { composeOverSelection, typeOverLines } from './extensions/input-guard';
@@ -76,6 +77,7 @@ const switched = new Compartment();
 
 /** Several want the same keys, and the first gets them, so the order counts. */
 const extensionsFor = (switches: EditorSwitches): Extension => [
+  droppedAccent,
   composeOverSelection,
   typeOverLines,
   switches.livePreview ? writerKeymap() : [],
