@@ -21,7 +21,7 @@ import { colorMarks } from './extensions/color-marks';
 import { droppedAccent } from './extensions/dropped-accent';
 import { firstLineIndent } from './extensions/first-line-indent';
 import { headingFolds } from './extensions/heading-folds';
-import { composeOverSelection, typeOverLines } from './extensions/input-guard';
+import { composeOverSelection, stayWithComposition, typeOverLines } from './extensions/input-guard';
 import { livePreview } from './extensions/live-preview';
 import { beginNextParagraph, singleIndent } from './extensions/next-paragraph';
 import { returningCaret } from './extensions/returning-caret';
@@ -79,6 +79,7 @@ const switched = new Compartment();
 const extensionsFor = (switches: EditorSwitches): Extension => [
   droppedAccent,
   composeOverSelection,
+  stayWithComposition,
   typeOverLines,
   switches.livePreview ? writerKeymap() : [],
   keymap.of([...standardKeymap, ...undoKeys, indentWithTab]),
