@@ -19,16 +19,17 @@ const MAX_MEMORY_BYTES = 2 ** 30;
 const WATCHDOG = `
   const program = require('node:worker_threads').workerData;
   const end = () => process.kill(process.pid, 'SIGKILL');
+  let looks = 0;
   setInterval(() => {
-    if (process.ppid !== program) end();
+    looks += 1;
+    if (process.ppid !== program || looks > 200) end();
     if (process.memoryUsage.rss() < ${MAX_MEMORY_BYTES}) return;
     try {
       require('node:fs').writeSync(2, '占用内存过多，已停止');
     } finally {
       end();
     }
-  }, 100);
-  setTimeout(end, 20_000);`;
+  }, 100);`;
 
 /**
  * The other side of `callProcess`: answers one call with one of these functions, which may run for ever. The argument of

@@ -18,6 +18,7 @@ import {
   isValidEndpointBaseUrl,
 } from '../models';
 import type { AppSettingsStore } from '../settings';
+import { waitAwake } from '../time-limit';
 import { paragraphsAsIn } from './paragraphs';
 import { buildExpansionPayload, EXPANSION_SYSTEM_PROMPT, type ExpansionPayload, gapOf } from './payload';
 
@@ -88,8 +89,8 @@ export class StatelessExpansionRunner {
     const asInChapter = paragraphsAsIn(gapOf(request));
     const { requestId } = request;
     const late = new AbortController();
-    const silence = setTimeout(() => late.abort(), this.services.timeoutMs ?? SILENCE_MS).unref();
-    const end = setTimeout(() => late.abort(), MAX_MS).unref();
+    const silence = waitAwake(this.services.timeoutMs ?? SILENCE_MS, () => late.abort());
+    const whole = waitAwake(MAX_MS, () => late.abort());
     let accumulated = '';
     const pieces = joinPieces((chunk) => {
       if (!run.signal.aborted) onChunk({ requestId, chunk, accumulated: asInChapter(accumulated) });
@@ -119,8 +120,8 @@ export class StatelessExpansionRunner {
       const message = isCli ? '外部 CLI 扩写请求超时，请重试。' : '扩写请求超时，请检查网络后重试。';
       throw new ExpansionContractError('EXPAND_TIMEOUT', message);
     } finally {
-      clearTimeout(silence);
-      clearTimeout(end);
+      silence.end();
+      whole.end();
       pieces.flush();
     }
     // A chapter with a NUL in it could not be saved.

@@ -1,4 +1,5 @@
 import { keepEnd } from '#shared/text/cut';
+import { waitAwake } from '../time-limit';
 import type { Environment } from './executables';
 import { LineCutter } from './lines';
 import { RunningProgram } from './running-program';
@@ -60,22 +61,16 @@ export async function streamCliProcess(
     const settle = (outcome: () => unknown) => {
       if (settled) return;
       settled = true;
-      clearTimeout(idle);
-      clearTimeout(hard);
+      idle.end();
+      hard.end();
       signal?.removeEventListener('abort', cancel);
       outcome();
     };
     // Callers delete the folder in which the program works, so it should not write there any more.
     const fail = (error: unknown) => settle(() => program.close(END_PATIENCE).then(() => reject(error)));
     const cancel = () => fail(new Error(CANCELLED));
-    const idle = setTimeout(
-      () => fail(new Error(`命令响应空闲超时（>${seconds(idleLimit)}s 无输出）`)),
-      idleLimit,
-    ).unref();
-    const hard = setTimeout(
-      () => fail(new Error(`命令总执行时间超过上限（>${seconds(hardLimit)}s）`)),
-      hardLimit,
-    ).unref();
+    const idle = waitAwake(idleLimit, () => fail(new Error(`命令响应空闲超时（>${seconds(idleLimit)}s 无输出）`)));
+    const hard = waitAwake(hardLimit, () => fail(new Error(`命令总执行时间超过上限（>${seconds(hardLimit)}s）`)));
     signal?.addEventListener('abort', cancel);
 
     const stdout = new Tail(MAX_STDOUT_CHARS);

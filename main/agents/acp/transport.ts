@@ -2,6 +2,7 @@ import { isPlainObject } from '#shared/values';
 import { attempt } from '../../attempt';
 import { followUp } from '../../follow-up';
 import { CANCELLED, LineCutter, type RunningProgram } from '../../programs';
+import { waitAwake } from '../../time-limit';
 import { AcpClientError } from './error';
 
 export type Message = Record<string, unknown>;
@@ -16,7 +17,7 @@ export interface RequestOptions {
 interface Pending {
   resolve(result: unknown): void;
   reject(error: unknown): void;
-  /** Stops its timer and the listener on its signal. */
+  /** Ends its wait and the listener on its signal. */
   release(): void;
 }
 
@@ -69,10 +70,10 @@ export class AcpJsonRpcTransport {
       };
       const cancel = () => giveUp(new AcpClientError('CANCELLED', CANCELLED));
       const tooLate = () => giveUp(new AcpClientError('ACP_TIMEOUT', `ACP 请求 ${method} 超时（>${timeoutMs}ms）`));
-      const timer = setTimeout(tooLate, timeoutMs).unref();
+      const patience = waitAwake(timeoutMs, tooLate);
       signal?.addEventListener('abort', cancel);
       const release = () => {
-        clearTimeout(timer);
+        patience.end();
         signal?.removeEventListener('abort', cancel);
       };
       this.#pending.set(id, { resolve, reject, release });

@@ -6,6 +6,7 @@ import { isPlainObject } from '#shared/values';
 import { attempt } from '../../attempt';
 import { statIfThere } from '../../files';
 import { type Environment, LineCutter, RunningProgram, resolveCommandBinary } from '../../programs';
+import { type Patience, waitAwake } from '../../time-limit';
 import { EXTERNAL_KB_MAX_RESPONSE_BYTES, EXTERNAL_KB_TIMEOUT_MS } from '../http-exchange';
 import type { KbConnectorRecord } from '../records';
 import {
@@ -91,7 +92,7 @@ function buildSanitizedStdioEnv(): Environment {
 interface Pending {
   resolve(result: unknown): void;
   reject(error: Error): void;
-  timer: NodeJS.Timeout;
+  patience: Patience;
 }
 
 /** One message is one line of JSON. Whatever else the server prints is passed over. */
@@ -132,8 +133,8 @@ class StdioClient {
     new Promise((resolve, reject) => {
       if (this.#ended !== null) throw new Error(this.#ended);
       const id = ++this.#lastId;
-      const timer = setTimeout(() => this.#take(id)?.reject(new Error(`MCP stdio 调用 ${method} 超时`)), timeout);
-      this.#pending.set(id, { resolve, reject, timer });
+      const tooLate = () => this.#take(id)?.reject(new Error(`MCP stdio 调用 ${method} 超时`));
+      this.#pending.set(id, { resolve, reject, patience: waitAwake(timeout, tooLate) });
       this.send({ jsonrpc: '2.0', id, method, params }, (error) => this.#take(id)?.reject(error));
     });
 
@@ -157,7 +158,7 @@ class StdioClient {
 
   #take(id: unknown): Pending | undefined {
     const waiting = this.#pending.get(id);
-    clearTimeout(waiting?.timer);
+    waiting?.patience.end();
     this.#pending.delete(id);
     return waiting;
   }
