@@ -14,12 +14,12 @@ const Stats = ({ book }: { book: WorkspaceBook }) => useWritingStats(book)?.date
 
 afterEach(() => vi.useRealTimers());
 
-test('in a window that was left open overnight, the new day begins before its first words are saved', async () => {
+test('in a window that was left open overnight, the new day begins before its first words are saved, and only once', async () => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2024, 4, 1, 22) });
   const backEnd = new FakeBackEnd({ '/书': { '一.md': '初稿' } });
-  const date = () => `2024-05-0${new Date().getDate()}`;
-  backEnd.back['book:getWritingStats'] = () => ({ date: date() }) as BookWritingStats;
+  // The back end may see the clock differently.
+  backEnd.back['book:getWritingStats'] = () => ({ date: '2024-05-01' }) as BookWritingStats;
   const { openWorkspace, openFile, updateFileContent } = useWorkspaceStore.getState();
   setDockApi({ panels: [] } as never);
   await openWorkspace('/书');

@@ -4,15 +4,11 @@ import {
   DEFAULT_LOG_TEMPLATE,
   DEFAULT_MEMORY_TEMPLATE,
 } from '#shared/book-folder';
-import {
-  type CreationLogEntry,
-  createLogEntry,
-  formatLocalTimestamp,
-  parseLogEntries,
-} from '#shared/text/creation-log';
+import { type CreationLogEntry, createLogEntry, parseLogEntries } from '#shared/text/creation-log';
 import { trimmedText } from '#shared/values';
 import { SandboxError } from '../../errors';
 import type { RealPath, WriteSnapshot } from '../../files';
+import { localTimestamp } from '../../local-time';
 import { readWritableDocument, writeVaultMaterialFile } from './document-writes';
 
 /** What the assistant remembers of a book: its memory, and a log of what was done, oldest first. */
@@ -48,7 +44,7 @@ export function appendVaultLog(
   if (!trimmedText(title) || !trimmedText(content)) {
     throw new SandboxError('INVALID_LOG_ENTRY', '创作日志标题和内容不能为空');
   }
-  const entry = createLogEntry(formatLocalTimestamp(), title, content);
+  const entry = createLogEntry(localTimestamp(), title, content);
   const text = `${readVaultLog(bookRoot).text.trimEnd()}\n\n${entry.raw}\n`;
   return { ...writeVaultMaterialFile(bookRoot, CREATION_LOG_FILENAME, text), entry };
 }
