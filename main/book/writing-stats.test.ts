@@ -27,9 +27,10 @@ test('a day begins with its first look', async () => {
   expect(await look(9_000)).toEqual([0, 0]);
   expect(await look(9_000, '2024-05-02')).toEqual([0, 0]);
   expect(await look(9_400, '2024-05-02')).toEqual([400, 10]);
+  expect(await look(9_400, '2024-05-01')).toEqual([400, 10]);
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({
     version: 1,
-    books: { [folder]: { date: '2024-05-02', baselineWords: 9000, lastWords: 9400 } },
+    books: { [folder]: { date: '2024-05-01', baselineWords: 9000, lastWords: 9400 } },
   });
 });
 
