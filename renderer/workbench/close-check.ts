@@ -53,7 +53,8 @@ export async function answerCloseCheck(
 
   if (request.reason === 'quit') useOverlayStore.setState({ quittingLocked: true });
   const isStored = (await saveTheRest()) !== false;
-  if (!isStored && Date.now() - warnedAt > WARNED_FOR_MS) {
+  // The clock may have been set back since.
+  if (!isStored && Math.abs(Date.now() - warnedAt) > WARNED_FOR_MS) {
     warnedAt = Date.now();
     useOverlayStore.setState({ quittingLocked: false });
     flashStatus('卡片文字未能保存，再次关闭将放弃');
