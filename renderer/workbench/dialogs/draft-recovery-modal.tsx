@@ -71,13 +71,7 @@ export function DraftRecoveryModal() {
   );
 }
 
-const KEPT_AT = new Intl.DateTimeFormat('zh-CN', {
-  month: '2-digit',
-  day: '2-digit',
-  hour: '2-digit',
-  minute: '2-digit',
-  hourCycle: 'h23',
-});
+const KEPT_AT = { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const;
 
 const describe = ({ relPath, content, updatedAt }: DraftRecoveryEntry) => ({
   relPath,
@@ -89,4 +83,4 @@ const describe = ({ relPath, content, updatedAt }: DraftRecoveryEntry) => ({
 const keptAt = (isoTime: string) =>
   Number.isNaN(Date.parse(isoTime))
     ? ''
-    : ` · 暂存于 ${KEPT_AT.format(Date.parse(isoTime))}（${formatRelativeTime(isoTime)}）`;
+    : ` · 暂存于 ${new Date(isoTime).toLocaleString('zh-CN', KEPT_AT)}（${formatRelativeTime(isoTime)}）`;
