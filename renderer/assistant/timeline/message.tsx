@@ -8,7 +8,7 @@ import { Quotes } from '#icon/Quotes';
 import type { AssistantMessage } from '#shared/records/assistant';
 import { IconButton } from '../../controls/icon-button';
 import { MarkdownText } from '../../controls/markdown/markdown';
-import { formatRelativeTime } from '../../controls/relative-time';
+import { TimeAgo } from '../../controls/time-ago';
 import { FileChangeDiffCard } from '../cards/file-change-diff-card';
 import { ThinkingBlock } from '../cards/thinking-block';
 import { Citations } from './citations';
@@ -47,7 +47,9 @@ function Compacted(props: MessageProps) {
       <header>
         <Archive className="icon" />
         <b>上下文已压缩归档</b>
-        <small>{formatRelativeTime(createdAt)}</small>
+        <small>
+          <TimeAgo of={createdAt} />
+        </small>
       </header>
       <p>{text}</p>
       <Changes {...props} />
@@ -63,7 +65,9 @@ function Notice(props: MessageProps) {
       <header>
         <Info className="icon" />
         <b>系统状态</b>
-        <small>{formatRelativeTime(createdAt)}</small>
+        <small>
+          <TimeAgo of={createdAt} />
+        </small>
       </header>
       <pre>{text}</pre>
       <Changes {...props} />
@@ -122,7 +126,7 @@ function Reply(props: MessageProps) {
                 onClick={() => onCopy(message.id, text)}
               />
             )}
-            {formatRelativeTime(message.createdAt)}
+            <TimeAgo of={message.createdAt} />
           </footer>
         </>
       )}
