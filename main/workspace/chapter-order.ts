@@ -76,8 +76,8 @@ export function normalizeChapterPrefixes(
     throw new SandboxError('INVALID_MANUSCRIPT_DIR', '仅支持对 正文/ 及其子目录执行章节前缀编号规范化');
   }
   const names = readdirSync(realDir)
-    .filter((name) => !name.startsWith('.'))
-    .map((name) => composed(name));
+    .map(composed)
+    .filter((name) => !name.startsWith('.'));
   const found = new Set(names.filter((name) => isChapter(realBook, join(realDir, name))));
   const list = readBookOrderSafe(realBook).orderByDir[dirKey];
   const chapters = sortEntriesWithOrder(
