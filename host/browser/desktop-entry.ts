@@ -1,8 +1,9 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { basename, isAbsolute, join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { APP_NAME } from '#shared/app';
+import { desktopData } from '../system/folders';
+import { FIRST_ADDRESS } from './profile';
 
 /** Beside the built back end lie the pages, with the icon. */
 const ICON = join(fileURLToPath(new URL('..', import.meta.url)), 'dialog/icon.svg');
@@ -12,11 +13,10 @@ const ICON = join(fileURLToPath(new URL('..', import.meta.url)), 'dialog/icon.sv
  * by a name that the browser makes from the address of its first window, and without an entry would show that name
  * itself. No menu lists this one; a writer who keeps the icon in the dock can start the program by it.
  */
-export function writeDesktopEntry(browser: string, firstAddress: string, env = process.env): void {
-  const data = env.XDG_DATA_HOME && isAbsolute(env.XDG_DATA_HOME) ? env.XDG_DATA_HOME : join(homedir(), '.local/share');
-  const folder = join(data, 'applications');
+export function writeDesktopEntry(browser: string): void {
+  const folder = join(desktopData(), 'applications');
   const maker = /brave|edge/.exec(basename(browser))?.[0].replace('edge', 'msedge') ?? 'chrome';
-  const file = join(folder, `${maker}-${firstAddress.replace('data:', '_').replaceAll('/', '_')}-Default.desktop`);
+  const file = join(folder, `${maker}-${FIRST_ADDRESS.replace('data:', '_').replaceAll('/', '_')}-Default.desktop`);
   const entry = [
     '[Desktop Entry]',
     'Type=Application',
@@ -31,19 +31,11 @@ export function writeDesktopEntry(browser: string, firstAddress: string, env = p
     .join('\n')
     .replaceAll('\\', '\\\\');
   try {
-    if (read(file) === entry) return;
+    if (existsSync(file) && readFileSync(file, 'utf8') === entry) return;
     mkdirSync(folder, { recursive: true });
     writeFileSync(file, entry);
   } catch {
     // The windows are the same without it.
-  }
-}
-
-function read(file: string): string | null {
-  try {
-    return readFileSync(file, 'utf8');
-  } catch {
-    return null;
   }
 }
 
