@@ -1,3 +1,5 @@
+import { POPOUT_SIZES } from '#shared/app';
+
 export interface Size {
   width: number;
   height: number;
@@ -11,16 +13,13 @@ export interface Place {
 /** A window without a place gets one when it opens. */
 export type Bounds = Size & Partial<Place>;
 
+export const DIALOG_SIZES = { message: { width: 460, height: 190 }, picker: { width: 760, height: 540 } };
+
 /**
- * The browser opens dialogs, chapters and boards in these from the start. It learns other sizes when a window first opens
- * in them: too late on Wayland, where nobody can move it when its title bar lies above the screen.
+ * The browser opens windows in these from the start. It learns other sizes when a window first opens in them: too late on
+ * Wayland, where nobody can move it when its title bar lies above the screen.
  */
-export const KNOWN_SIZES = {
-  message: { width: 460, height: 190 },
-  picker: { width: 760, height: 540 },
-  chapter: { width: 820, height: 700 },
-  board: { width: 1120, height: 740 },
-};
+export const KNOWN_SIZES: readonly Size[] = [...Object.values(DIALOG_SIZES), ...Object.values(POPOUT_SIZES)];
 
 /**
  * The height of the system's title bar where it stands above the bounds that the browser knows. On Windows and macOS they

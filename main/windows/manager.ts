@@ -1,6 +1,6 @@
 import { basename, join } from 'node:path';
 import type { DesktopHost, HostWindow, WindowOptions } from '#host';
-import { APP_NAME } from '#shared/app';
+import { APP_NAME, POPOUT_SIZES } from '#shared/app';
 import { stripDocExtension } from '#shared/document-file';
 import type { PushedEvents } from '#shared/events';
 import type { RenamePair } from '#shared/records/workspace';
@@ -95,8 +95,7 @@ export class MainWindowManager {
       bookRoot: resolveAuthorizedPopoutBookRoot(workspaceRoot, relPath, authorizedBookRoot),
     };
     return this.#openPopout(binding, fileRoute(binding.relPath), {
-      width: 820,
-      height: 700,
+      ...POPOUT_SIZES.document,
       minWidth: 480,
       minHeight: 400,
       title: title ? fileTitle(title) : APP_NAME,
@@ -122,8 +121,7 @@ export class MainWindowManager {
       Object.entries({ bookId, bookRoot, tab: tab ?? '' }).filter(([, value]) => value),
     );
     return this.#openPopout(binding, query.size > 0 ? `popout-board?${query}` : 'popout-board', {
-      width: 1120,
-      height: 740,
+      ...POPOUT_SIZES.board,
       minWidth: 680,
       minHeight: 480,
       title: title ? boardTitle(title) : `白板 - ${APP_NAME}`,

@@ -1,5 +1,5 @@
 import type { OpenDialogWindow } from '../../browser/dialog-window';
-import { KNOWN_SIZES, type Size } from '../../browser/placement';
+import { DIALOG_SIZES, type Size } from '../../browser/placement';
 import type { HostWindow, MessageOptions } from '../../index';
 import { createFolder, findTyped, listFolder, usualPlaces } from './disk';
 import type { Answers, MessagePage, PickerPage, Question } from './page/protocol';
@@ -28,7 +28,7 @@ export function ownDialogs(openWindow: OpenDialogWindow): Way {
         find: findTyped,
         create: createFolder,
       };
-      const paths = await open(question.title, KNOWN_SIZES.picker, answers, parent);
+      const paths = await open(question.title, DIALOG_SIZES.picker, answers, parent);
       return (paths as string[] | null) ?? [];
     },
 
@@ -59,7 +59,7 @@ const messagePage = ({ type, message, detail, buttons, defaultButton }: MessageO
 
 /** Has the height that the text needs once it is wrapped. A very long text scrolls. */
 function sizeFor(question: MessageOptions): Size {
-  const { width, height } = KNOWN_SIZES.message;
+  const { width, height } = DIALOG_SIZES.message;
   const charactersInLine = 28;
   const lines = wholeText(question)
     .split('\n')
