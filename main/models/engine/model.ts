@@ -24,7 +24,7 @@ export interface EngineModel {
   effort?: string;
   /** What it has said of requests that it did not take. */
   refusals: string[];
-  /** A task is under way, and would begin again if it failed now. */
+  /** It has answered, so a task is under way. */
   hasAnswered: boolean;
 }
 

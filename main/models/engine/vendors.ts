@@ -1,13 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout } from 'node:timers/promises';
 import type { createAnthropic } from '@ai-sdk/anthropic';
 import { isPlainObject, isText } from '#shared/values';
 import { attempt } from '../../attempt';
-import { usualStatus } from './errors';
+import { fetchPatiently } from './busy';
 import { type EngineModel, isOpenAiHost } from './model';
 import { withoutRefused, withThoughts } from './refusals';
 import { collectThoughts } from './returned-thoughts';
-import { fetchStream } from './sound-stream';
 
 /** The libraries' common interface to one model. */
 type Client = ReturnType<ReturnType<typeof createAnthropic>>;
@@ -66,27 +64,10 @@ export function anthropicThinking({ reasoning, thinkingFormat, thinkingLevel, ef
 /** A bound for servers that refuse whatever they are sent. */
 const MAX_REFUSALS = 6;
 
-/**
- * How long (ms) a task that is under way waits each time when the service is busy. Some take only three requests a
- * minute.
- */
-const PAUSES = [5000, 15_000, 40_000];
-const LONGEST_PAUSE = 60_000;
-const BUSY = [429, 503, 529];
-
-/** The pause that a busy service asks for, or else the usual one; undefined when waiting does not help. */
-function pauseFor({ status, headers }: Response, refusal: string, usual: number): number | undefined {
-  if (usualStatus(status, refusal) !== status) return undefined;
-  const asked = Number(headers.get('retry-after') ?? Number.NaN) * 1000;
-  if (Number.isNaN(asked)) return usual;
-  return asked <= LONGEST_PAUSE ? asked : undefined;
-}
-
 /** Sends what a model refuses once more as it wants it, and all further requests of the turn so from the start. */
 function fetchAccepted(model: EngineModel): typeof fetch {
   const { refusals } = model;
   return async (address, init) => {
-    const pauses = [...PAUSES];
     let body = String(init?.body);
     const comply = (refusal: string) => {
       const accepted = withoutRefused(JSON.parse(body), refusal);
@@ -95,15 +76,7 @@ function fetchAccepted(model: EngineModel): typeof fetch {
     };
     refusals.forEach(comply);
     for (;;) {
-      const answer = await fetchStream(address, { ...init, body });
-      if (answer.ok) model.hasAnswered = true;
-      if (model.hasAnswered && BUSY.includes(answer.status) && pauses.length > 0) {
-        const refusal = await answer.text();
-        const pause = pauseFor(answer, refusal, pauses.shift()!);
-        if (pause === undefined) return new Response(refusal, answer);
-        await setTimeout(pause, undefined, { signal: init?.signal ?? undefined });
-        continue;
-      }
+      const answer = await fetchPatiently(model, address, { ...init, body });
       if (![400, 422].includes(answer.status) || refusals.length === MAX_REFUSALS) return answer;
       const refusal = await answer.text();
       if (!comply(refusal)) return new Response(refusal, answer);
