@@ -1,5 +1,6 @@
 import type { ActiveDocumentPayload } from '#shared/records/assistant';
 import { cutText } from '#shared/text/cut';
+import { normalizeLineEnds } from '#shared/text/line-ends';
 import { cleanPromptLine, partNote } from './text';
 
 const MAX_PATH_CHARS = 260;
@@ -20,7 +21,7 @@ export function buildActiveDocumentExcerpt(
   cursorLine: unknown,
   maxChars = MAX_EXCERPT_CHARS,
 ): DocumentExcerpt {
-  const text = typeof content === 'string' ? content.replace(/\r\n?/g, '\n') : '';
+  const text = typeof content === 'string' ? normalizeLineEnds(content) : '';
   const lines = text.split('\n');
   if (text.length <= maxChars) return { excerpt: text, startLine: 1, endLine: lines.length, isPart: false };
 

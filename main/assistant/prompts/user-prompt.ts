@@ -1,5 +1,6 @@
 import type { ActiveDocumentPayload, AssistantSendPayload } from '#shared/records/assistant';
 import { cutText } from '#shared/text/cut';
+import { normalizeLineEnds } from '#shared/text/line-ends';
 import { attempt } from '../../attempt';
 import type { VaultBookAdapter } from '../../book';
 import { pathInBook } from '../book-path';
@@ -42,7 +43,7 @@ function noteOpenDocument(adapter: Adapter, document: ActiveDocumentPayload, sho
   const file = attempt(() => adapter.readBookFile(pathInBook(adapter.bookRoot, relPath, relPath)));
   if (!file?.existed) return;
   const { excerpt } = excerptOf(document);
-  shown.set(file.path, excerpt === file.text.replace(/\r\n?/g, '\n') ? file.text : excerpt);
+  shown.set(file.path, excerpt === normalizeLineEnds(file.text) ? file.text : excerpt);
 }
 
 function mentionSections(adapter: Adapter, mentions: unknown, shown: Map<string, string>): string[] {
