@@ -31,7 +31,7 @@ export function namedModel(
   return { effort, model: effectiveModelId === CLI_DEFAULT_MODEL_ID ? undefined : effectiveModelId };
 }
 
-/** The same for tools that must not take the name of a model for anything else. */
+/** The same for tools whose arguments we write: none may take the name of a model for an option or for several words. */
 export function chosenModel(choice: Choice, listed?: readonly CliModelOption[]): Named {
   const { model, effort } = namedModel(choice, listed);
   return { effort, model: model && assertSafeCliModelId(model) };
