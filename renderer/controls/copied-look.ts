@@ -7,7 +7,7 @@ export function copyWithoutLook(): void {
   window.addEventListener('copy', (event) => {
     const { target, clipboardData, defaultPrevented } = event;
     const selection = getSelection();
-    // A passage that waits to be taken over lies in a text, but is none of its own.
+    // A draft under review lies in the field of its chapter, but cannot be edited there: it is copied as answers are.
     const isInField = target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
     if (defaultPrevented || !clipboardData || isInField || !selection || selection.isCollapsed) return;
     event.preventDefault();

@@ -4,8 +4,8 @@ const PEEK = 76;
 
 /**
  * How far the list is scrolled when its newest words are in view. That is its end, unless cards stand under the last
- * answer, with what it has changed or found. They are longer than the view; then that begins with the question, or
- * ends with the answer when it is long.
+ * answer, with what it has changed or found: these may fill many screens. Then the view begins with the question, or
+ * further down, so far that the end of a long answer is seen.
  */
 export function newestPlace(list: HTMLElement, height = list.clientHeight): number {
   const end = list.scrollHeight - height;
