@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { APP_NAME } from '#shared/app';
 import { desktopData } from '../system/folders';
-import { FIRST_ADDRESS } from './profile';
+import { FIRST_ADDRESS, windowName } from './profile';
 
 /** Beside the built back end lie the pages, with the icon. */
 const ICON = join(fileURLToPath(new URL('..', import.meta.url)), 'dialog/icon.svg');
@@ -16,7 +16,7 @@ const ICON = join(fileURLToPath(new URL('..', import.meta.url)), 'dialog/icon.sv
 export function writeDesktopEntry(browser: string): void {
   const folder = join(desktopData(), 'applications');
   const maker = /brave|edge/.exec(basename(browser))?.[0].replace('edge', 'msedge') ?? 'chrome';
-  const file = join(folder, `${maker}-${FIRST_ADDRESS.replace('data:', '_').replaceAll('/', '_')}-Default.desktop`);
+  const file = join(folder, `${maker}-${windowName(FIRST_ADDRESS).replaceAll('/', '_')}-Default.desktop`);
   const entry = [
     '[Desktop Entry]',
     'Type=Application',

@@ -21,6 +21,9 @@ export const blankAddress = ({ width, height }: Size) => `data:text/html;size=${
 /** The window with which the browser starts has the same in every size: desktops know the program by it. */
 export const FIRST_ADDRESS = 'data:text/html;quilvane';
 
+/** What the browser makes of the address of a window. It keeps the bounds under that name, and desktops get it too. */
+export const windowName = (address: string) => address.replace('data:', '_');
+
 /**
  * Makes the folder of the browser's own data ready for a start. Only this program's browser ever works in it. The first
  * window and others of these sizes then open in them at once, and not in the browser's usual one.
@@ -31,7 +34,7 @@ export function prepareProfile(folder: string, first: Bounds, sizes: readonly Si
   const windows = [first, ...sizes].map((size): [string, Bounds] => [blankAddress(size), size]);
   const bounds = [[FIRST_ADDRESS, first] as const, ...windows].map(([address, size]) => {
     const { width, height, left = 10, top = titleBarHeight() } = size;
-    return [address.replace('data:', '_'), { left, top, right: left + width, bottom: top + height, maximized: false }];
+    return [windowName(address), { left, top, right: left + width, bottom: top + height, maximized: false }];
   });
   settle(join(folder, 'Default', 'Preferences'), { browser: { app_window_placement: Object.fromEntries(bounds) } });
 }
