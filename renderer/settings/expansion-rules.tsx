@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ChangeEvent, useState } from 'react';
 import type { ExpansionLength, ExpansionSyntax } from '#shared/records/settings';
 import { MAX_STYLE_PROMPT_CHARS } from '#shared/records/settings';
 import { ChannelTargetControls } from '../channels/channel-target-controls';
@@ -102,41 +102,27 @@ export function ExpansionPromptRulesSection() {
   );
 }
 
-/** While it is being typed the word may be empty; the field then stays so, and "AI" counts. */
+/** The word may be empty while it is typed anew. Until it has a letter, "AI" counts. */
 function Prefix() {
   const { expansionSyntax, expansionPrefix, setExpansionSyntax } = useEditorPrefsStore();
-  const [typed, setTyped] = useState<string | null>(null);
+  const field = useTyped(expansionPrefix, (prefix) => setExpansionSyntax(expansionSyntax, prefix));
   return (
     <label className="field">
       <span className="field-label">前缀触发词</span>
-      <input
-        className="input"
-        placeholder="AI"
-        disabled={expansionSyntax !== 'prefixed'}
-        value={typed ?? expansionPrefix}
-        onChange={(event) => {
-          setTyped(event.target.value);
-          setExpansionSyntax(expansionSyntax, event.target.value);
-        }}
-        onBlur={() => setTyped(null)}
-      />
+      <input className="input" placeholder="AI" disabled={expansionSyntax !== 'prefixed'} {...field} />
     </label>
   );
 }
 
-/** While it is being typed a goal may be too small; the field then keeps it, and the book its old one. */
+/** A goal may be too small while it is typed. Until it is large enough, the book has its old one. */
 function DailyGoal() {
   const goal = useEditorPrefsStore((prefs) => prefs.dailyWordGoal);
   const book = useWorkspaceStore(activeBook);
-  const [typed, setTyped] = useState<string | null>(null);
-
-  function type(text: string): void {
-    setTyped(text);
+  const field = useTyped(goal, (text) => {
     const value = text.trim() ? Number(text) : Number.NaN;
     if (!Number.isFinite(value) || value < 100) return;
     void useEditorPrefsStore.getState().setDailyWordGoal(value, book?.id, book?.bookRoot);
-  }
-
+  });
   return (
     <label className="field">
       <span className="field-label">每日码字目标字数{book && `（《${book.title}》）`}</span>
@@ -146,14 +132,25 @@ function DailyGoal() {
         min={100}
         max={200_000}
         step={500}
-        value={typed ?? goal}
-        onChange={(event) => type(event.target.value)}
-        onBlur={() => setTyped(null)}
+        {...field}
         // With the focus in it, the wheel would change the goal instead of moving the page.
         onWheel={({ currentTarget }) => currentTarget.blur()}
       />
     </label>
   );
+}
+
+/** For a field that shows what is typed, valid or not, and what holds once the focus has left it. */
+function useTyped(held: string | number, take: (text: string) => void) {
+  const [typed, setTyped] = useState<string | null>(null);
+  return {
+    value: typed ?? held,
+    onChange({ target }: ChangeEvent<HTMLInputElement>) {
+      setTyped(target.value);
+      take(target.value);
+    },
+    onBlur: () => setTyped(null),
+  };
 }
 
 function QuickActions() {
