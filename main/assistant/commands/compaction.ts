@@ -8,13 +8,7 @@ import { type ResolvedConnection, runEngineAssistantTurn } from '../../models';
 import { timeLimit } from '../../time-limit';
 import type { BookEntry, Emit } from '../entry';
 import { closeAgent } from '../entry-state';
-import {
-  buildPriorTurnsDigest,
-  formatHistoryMessages,
-  isSamePassage,
-  MAX_HISTORY_MESSAGES,
-  MAX_SUMMARY_CHARS,
-} from '../prompts';
+import { digestEarlierTurns, formatHistoryMessages, isSamePassage, MAX_SUMMARY_CHARS } from '../prompts';
 import { oneLine } from '../threads';
 import { newMessage } from '../turn/messages';
 
@@ -122,11 +116,8 @@ async function askForSummary(
 
 /** Everything that the summary will replace: the last messages in full, and those before them in short. */
 function historyText({ messages, compactedSummary }: { messages: AssistantMessage[]; compactedSummary: string }) {
-  const older = messages
-    .slice(0, -MAX_HISTORY_MESSAGES)
-    .filter(({ kind, role }) => kind === 'chat' && role !== 'system');
   const items = formatHistoryMessages(messages, compactedSummary).map(({ role, content }) => `${role}: ${content}`);
-  return [buildPriorTurnsDigest(older, MAX_DIGEST_CHARS), ...items].filter(Boolean).join('\n\n');
+  return [digestEarlierTurns(messages, MAX_DIGEST_CHARS), ...items].filter(Boolean).join('\n\n');
 }
 
 const lastMessages = (messages: readonly AssistantMessage[]): string =>

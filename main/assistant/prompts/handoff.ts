@@ -43,7 +43,7 @@ export function buildHandoffContext(input: HandoffInput): HandoffContext {
     compactText(label.trim() || signature.trim() || otherwise, 80);
   const fromLabel = labelOf(input.previousTargetLabel, previousTargetSignature, '上一模型');
   const toLabel = labelOf(input.nextTargetLabel, nextTargetSignature, '当前模型');
-  const chat = messages.filter(({ kind, role }) => kind === 'chat' && role !== 'system');
+  const chat = messages.filter(isSaid);
   if (!previousTargetSignature || previousTargetSignature === nextTargetSignature || chat.length === 0) {
     return {
       triggered: false,
@@ -77,6 +77,9 @@ export function buildHandoffContext(input: HandoffInput): HandoffContext {
     toLabel,
   };
 }
+
+/** Said by the writer or a model. The others are notes of the program. */
+const isSaid = ({ kind, role }: AssistantMessage) => kind === 'chat' && role !== 'system';
 
 const firstQuestionOf = (chat: readonly AssistantMessage[]) => chat.find(({ role }) => role === 'user')?.text ?? '';
 
@@ -140,14 +143,18 @@ function fitEnvelope({
 }
 
 /** What `formatHistoryMessages` leaves out of a long conversation, in short; empty when it leaves out nothing. */
+export function digestEarlierTurns(messages: readonly AssistantMessage[], budgetChars: number): string {
+  return buildPriorTurnsDigest(messages.slice(0, -MAX_HISTORY_MESSAGES).filter(isSaid), budgetChars);
+}
+
+/** The same for the prompt of a model that goes on with the conversation. */
 export function earlierTurns(messages: readonly AssistantMessage[]): string {
-  const omitted = messages.slice(0, -MAX_HISTORY_MESSAGES).filter(({ kind }) => kind === 'chat');
-  const digest = buildPriorTurnsDigest(omitted, MAX_EARLIER_CHARS);
+  const digest = digestEarlierTurns(messages, MAX_EARLIER_CHARS);
   return digest && `<earlier_turns data_only="true" note="对话更早部分的提要">\n${digest}\n</earlier_turns>`;
 }
 
 /** One line for each message, as many as fit, and how many more there are. */
-export function buildPriorTurnsDigest(messages: readonly AssistantMessage[], budgetChars: number): string {
+function buildPriorTurnsDigest(messages: readonly AssistantMessage[], budgetChars: number): string {
   if (messages.length === 0 || budgetChars <= 20) return '';
   const lines: string[] = [];
   let used = 0;
