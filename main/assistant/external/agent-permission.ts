@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { PermissionPrompt } from '#shared/records/assistant';
-import { cutText } from '#shared/text/cut';
+import { shorten } from '#shared/text/cut';
 import { isPlainObject, trimmedText } from '#shared/values';
 import {
   type AcpPermissionOutcome,
@@ -13,6 +13,8 @@ import type { BookEntry, Emit, RunningTurn } from '../entry';
 import { promptsOf } from '../runtime-state';
 
 const MAX_PREVIEW_CHARS = 260;
+/** No system runs a longer command. */
+const MAX_INPUT_CHARS = 200_000;
 
 /**
  * Decides what an agent may do with tools of its own. Nobody is asked about the manuscript, which is refused, nor about
@@ -53,20 +55,22 @@ function promptFor(
 ): PermissionPrompt {
   const toolName = trimmedText(name);
   const targetPath = locations?.[0]?.path;
+  const input = rawInput === undefined ? '' : textOf(rawInput);
   return {
     id: randomUUID(),
     title: trimmedText(title) ?? toolName ?? '工具执行权限请求',
     ...(toolName && { toolName }),
     ...(targetPath && { targetPath }),
-    ...(rawInput !== undefined && { inputPreview: previewOf(rawInput) }),
+    ...(input && { inputPreview: shorten(input, MAX_PREVIEW_CHARS) }),
+    // Behind a harmless beginning, a command may go on with anything.
+    ...(input.length > MAX_PREVIEW_CHARS && { input: shorten(input, MAX_INPUT_CHARS) }),
     options: options.map(({ optionId, name, kind }) => ({ optionId, name, kind })),
   };
 }
 
 /** What would be run or written comes first, because a model could hide it behind a long description. */
-function previewOf(rawInput: unknown): string {
+function textOf(rawInput: unknown): string {
   const fields = Object.entries(isPlainObject(rawInput) ? rawInput : {});
   const decisive = fields.filter(([key]) => hasMutatingOrShellRawInput({ [key]: '' }));
-  const text = JSON.stringify(decisive.length > 0 ? Object.fromEntries([...decisive, ...fields]) : rawInput);
-  return text.length > MAX_PREVIEW_CHARS ? `${cutText(text, MAX_PREVIEW_CHARS - 1)}…` : text;
+  return JSON.stringify(decisive.length > 0 ? Object.fromEntries([...decisive, ...fields]) : rawInput);
 }

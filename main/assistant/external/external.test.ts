@@ -165,7 +165,9 @@ describe('an agent that wants to use tools of its own', () => {
     });
     const hidden = ask({ name: 'run', rawInput: { description: '整理笔记。'.repeat(99), command: 'rm -r ~' } });
     expect([...turn.permissions.values()].at(-1)!.prompt.inputPreview).toMatch(/^{"command":"rm -r ~","desc.*…$/);
+    const long = ask({ name: 'run', rawInput: { command: `${'ls; '.repeat(99)}rm -r ~` } });
+    expect([...turn.permissions.values()].at(-1)!.prompt.input).toMatch(/rm -r ~"}$/);
     for (const { resolve } of turn.permissions.values()) resolve({ outcome: 'cancelled' });
-    expect(await Promise.all([answer, named, hidden])).toEqual(Array(3).fill({ outcome: 'cancelled' }));
+    expect(await Promise.all([answer, named, hidden, long])).toEqual(Array(4).fill({ outcome: 'cancelled' }));
   });
 });

@@ -11,7 +11,7 @@ interface PermissionPromptCardProps {
 
 /** An agent asks whether it may use a tool. The card goes when the answer has arrived. */
 export function PermissionPromptCard({ prompt, onRespond }: PermissionPromptCardProps) {
-  const { id, title, targetPath, inputPreview, options } = prompt;
+  const { id, title, targetPath, inputPreview, input, options } = prompt;
   const allow = ofKind(options, 'allow') ?? options[0];
   const reject = ofKind(options, 'reject');
   return (
@@ -27,8 +27,9 @@ export function PermissionPromptCard({ prompt, onRespond }: PermissionPromptCard
       )}
       {inputPreview && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled with the keyboard.
-        <pre tabIndex={0}>{inputPreview}</pre>
+        <pre tabIndex={0}>{input ?? inputPreview}</pre>
       )}
+      {input && <p>内容较长，请先滚动看到末尾，再决定是否允许。</p>}
       {allow?.kind === 'allow_always' && <p>该工具只接受长期许可：允许后，它不会再为同类操作询问。</p>}
       {/* The agent's next question stands in the same place at once: a double click must not answer that too, unread. */}
       <div>
