@@ -112,6 +112,14 @@ test('what the assistant says stays in view, however much it has changed', async
   expect(await button('回到最新').count()).toBe(0);
 });
 
+test('whoever copies the whole conversation does not have the open document with it', async () => {
+  await page.getByText('你要先看哪一份？').click();
+  await page.keyboard.press('ControlOrMeta+a');
+  const isSelected = (selector: string) =>
+    page.evaluate((each) => getSelection()!.containsNode(document.querySelector(each)!, true), selector);
+  expect([await isSelected('.timeline article'), await isSelected('.cm-content')]).toEqual([true, false]);
+});
+
 test('an agent asks for permission, and gets the answer of the writer', async () => {
   await page.evaluate(async () => {
     const target = { kind: 'external-cli', cliInstanceId: 'gemini', modelId: '__cli_default__' } as const;
