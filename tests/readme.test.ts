@@ -1,8 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from './temporary-folder';
+
+const [command = ''] = readFileSync('README.md', 'utf8').match(/node -e "[^"]+"/) ?? [];
 
 test("the README's command makes chapters of texts in old encodings, also while Word has a document open", () => {
   const folder = temporaryFolder();
@@ -14,9 +16,24 @@ test("the README's command makes chapters of texts in old encodings, also while 
   };
   for (const [name, bytes] of Object.entries(texts)) writeFileSync(join(folder, `${name}.txt`), bytes);
   writeFileSync(join(folder, '~$二章.docx'), 'the name of who has it open');
-  const [command = ''] = readFileSync('README.md', 'utf8').match(/node -e "[^"]+"/) ?? [];
   execFileSync('sh', ['-c', command], { cwd: folder, stdio: 'pipe' });
   for (const name of Object.keys(texts)) {
     expect(readFileSync(join(folder, `${name}.md`), 'utf8'), name).toBe('# 第一章，雨');
   }
+});
+
+test('the names and links in a downloaded novel make the command neither run nor touch anything else', () => {
+  const [folder, outside] = [temporaryFolder(), temporaryFolder()];
+  writeFileSync(join(outside, 'pandoc'), '#!/bin/sh\nprintf %s "$4"', { mode: 0o755 });
+  writeFileSync(join(outside, 'secret'), '');
+  writeFileSync(join(folder, '--lua-filter=a.docx'), '');
+  writeFileSync(join(folder, '一.txt'), '');
+  symlinkSync(join(outside, 'new'), join(folder, '一.md'));
+  symlinkSync(join(outside, 'secret'), join(folder, '二.txt'));
+  const env = { ...process.env, PATH: `${outside}:${process.env.PATH}` };
+  execFileSync('sh', ['-c', command], { cwd: folder, stdio: 'pipe', env });
+  expect(readFileSync(join(folder, '--lua-filter=a.md'), 'utf8')).toBe(
+    realpathSync(join(folder, '--lua-filter=a.docx')),
+  );
+  expect([join(outside, 'new'), join(folder, '二.md')].filter(existsSync)).toEqual([]);
 });
