@@ -27,6 +27,7 @@ test.each([
 
 test.each([
   ['\u3000\u3000|', '\u3000\u3000甲\n\u3000\u3000乙', '甲\n\u3000\u3000乙'],
+  ['\u3000\u3000|', '<span data-qv-color="red">\u3000\u3000甲</span>', '<span data-qv-color="red">甲</span>'],
   ['\u3000\u3000他说|', '\u3000\u3000甲', '\u3000\u3000甲'],
   // CodeMirror puts a line that was copied as a whole above this one, and recognises it by its text.
   ['\u3000\u3000|甲', '\u3000\u3000甲', '\u3000\u3000甲'],
