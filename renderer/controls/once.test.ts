@@ -6,16 +6,16 @@ test('two presses that begin on a button are neither a click nor a double click 
   keepDoubleClicksFromButtons();
   document.body.innerHTML = '<button><svg></svg></button><main></main>';
   const main = document.querySelector('main')!;
-  const [clicked, doubled] = [vi.fn(), vi.fn()];
-  main.addEventListener('click', clicked);
-  main.addEventListener('dblclick', doubled);
+  const meant = vi.fn();
+  for (const type of ['mousedown', 'click', 'dblclick']) main.addEventListener(type, meant);
   const pressTwice = (first: Element) => {
     first.dispatchEvent(new MouseEvent('mousedown', { detail: 1, bubbles: true }));
-    for (const type of ['mousedown', 'click']) main.dispatchEvent(new MouseEvent(type, { detail: 2, bubbles: true }));
-    main.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }));
+    meant.mockClear();
+    for (const type of ['mousedown', 'click', 'dblclick']) {
+      main.dispatchEvent(new MouseEvent(type, { detail: 2, bubbles: true }));
+    }
+    return meant.mock.calls.length;
   };
-  pressTwice(document.querySelector('svg')!);
-  expect([clicked, doubled].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
-  pressTwice(main);
-  expect([clicked, doubled].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
+  expect(pressTwice(document.querySelector('svg')!)).toBe(0);
+  expect(pressTwice(main)).toBe(3);
 });

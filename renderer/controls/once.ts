@@ -10,21 +10,22 @@ const BUTTONS = 'button, input, [role=button], [role=option], [role^=menuitem]';
 
 /**
  * To be called once for a page. Whoever presses a button twice means the button, though it may have gone or moved by the
- * second press; that is neither a click nor a double click on what lies there then, such as another button, or the board,
- * which makes a card of it.
+ * second press. That one does nothing to what lies there then, such as another button, the board, which makes a card of
+ * it, or a chapter, which selects a word that the next key replaces.
  */
 export function keepDoubleClicksFromButtons(): void {
   let first: Element | null = null;
   const buttonAt = ({ target }: Event) => (target instanceof Element ? target.closest(BUTTONS) : null);
-  const pressed = (event: UIEvent) => {
-    if (event.detail < 2) first = buttonAt(event);
-  };
-  const clicked = (event: UIEvent) => {
+  const keepFromOthers = (event: UIEvent) => {
     if (event.detail < 2 || !first || buttonAt(event) === first) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
+  const pressed = (event: UIEvent) => {
+    if (event.detail < 2) first = buttonAt(event);
+    keepFromOthers(event);
+  };
   window.addEventListener('mousedown', pressed, true);
-  window.addEventListener('click', clicked, true);
+  window.addEventListener('click', keepFromOthers, true);
   window.addEventListener('dblclick', (event) => first && event.stopImmediatePropagation(), true);
 }
