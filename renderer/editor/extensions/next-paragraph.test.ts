@@ -1,7 +1,7 @@
 import { EditorState } from '@codemirror/state';
 import { EditorView } from '@codemirror/view';
 import { expect, test } from 'vitest';
-import { beginNextParagraph, hasOwnIndent, singleIndent } from './next-paragraph';
+import { beginNextParagraph, hasOwnIndent, headingWithoutIndent, singleIndent } from './next-paragraph';
 
 test.each([
   ['\u3000\u3000甲|', '\u3000\u3000甲\n\u3000\u3000|'],
@@ -38,6 +38,17 @@ test.each([
   const selection = { anchor: text.indexOf('|') };
   const state = EditorState.create({ doc: text.replace('|', ''), selection, extensions: singleIndent });
   expect(state.facet(EditorView.clipboardInputFilter)[0]!(copied, state)).toBe(pasted);
+});
+
+test.each([
+  ['\u3000\u3000##', '## '],
+  ['\u3000\u3000甲#', '\u3000\u3000甲# '],
+])('a blank typed behind %j makes %j', (doc, expected) => {
+  const state = EditorState.create({ doc, extensions: headingWithoutIndent });
+  const at = doc.length;
+  const typed = { changes: { from: at, insert: ' ' }, selection: { anchor: at + 1 }, userEvent: 'input.type' };
+  const { newDoc, newSelection } = state.update(typed);
+  expect([String(newDoc), newSelection.main.head]).toEqual([expected, expected.length]);
 });
 
 test('blanks in a colour indent a paragraph too', () => {
