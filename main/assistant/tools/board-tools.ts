@@ -11,7 +11,7 @@ import { messageOf } from '../../errors';
 import { isStrictlyInside, realPath } from '../../files';
 import { type Args, clamped, givenText, required, stringOnly, type Tool, textList, trimmed } from './arguments';
 import { changesBook, inBook } from './book-tools';
-import { assertStillAsRead, finishBookWrite, noteRead } from './writes';
+import { assertStillAsRead, finishBookWrite, type InBook, noteRead } from './writes';
 
 /** The story board and the card box. */
 export const BOARD_TOOLS: Record<string, Tool> = {
@@ -34,11 +34,11 @@ export const BOARD_TOOLS: Record<string, Tool> = {
     return finishBookWrite(ctx, snapshot, summary, '增量更新故事看板', { warnings });
   }),
 
-  card_list: inBook(({ adapter }, args) => {
+  card_list: inBook((ctx, args) => {
     const color = isBookCardColor(args.color) ? args.color : undefined;
     const tag = trimmed(args.tag).toLowerCase();
     const query = trimmed(args.query).toLowerCase();
-    const found = adapter
+    const found = ctx.adapter
       .readCards()
       .cards.filter(
         (card) =>
@@ -46,9 +46,15 @@ export const BOARD_TOOLS: Record<string, Tool> = {
           (!tag || card.tags.some((each) => each.toLowerCase() === tag)) &&
           (!query || `${card.title}\n${card.content}\n${card.tags.join(' ')}`.toLowerCase().includes(query)),
       );
-    return { total: found.length, cards: found.slice(0, clamped(args.limit, 1, 200, 50)) };
+    const cards = found.slice(0, clamped(args.limit, 1, 200, 50));
+    for (const card of cards) noteCard(ctx, card);
+    return { total: found.length, cards };
   }),
-  card_read: inBook(({ adapter }, args) => findCard(adapter, args)),
+  card_read: inBook((ctx, args) => {
+    const card = findCard(ctx.adapter, args);
+    noteCard(ctx, card);
+    return card;
+  }),
   card_create: changesBook((ctx, args) => {
     const title = required(args.title, '卡片标题不能为空');
     const {
@@ -56,15 +62,19 @@ export const BOARD_TOOLS: Record<string, Tool> = {
       collection: _,
       ...snapshot
     } = ctx.adapter.upsertCard({ title, ...cardFields(args), origin: { kind: 'manual' } });
+    noteCard(ctx, card);
     return finishBookWrite(ctx, snapshot, args.summary, `新建卡片 · ${card.title}`, { card });
   }),
   card_update: changesBook((ctx, args) => {
     const changes = { id: cardId(args), title: givenText(args.title), ...cardFields(args) };
+    assertCardAsRead(ctx, changes.id);
     const { card, collection: _, ...snapshot } = ctx.adapter.upsertCard({ ...changes, mustExist: true });
+    noteCard(ctx, card);
     return finishBookWrite(ctx, snapshot, args.summary, `更新卡片 · ${card.title}`, { card });
   }),
   card_delete: changesBook((ctx, args) => {
     const id = cardId(args);
+    assertCardAsRead(ctx, id);
     const { deleted, collection: _, ...snapshot } = ctx.adapter.deleteCard(id);
     if (!deleted) throw noSuchCard(id);
     return finishBookWrite(ctx, snapshot, args.summary, `删除卡片 · ${id}`, { deleted: true, id });
@@ -107,6 +117,17 @@ function findCard(adapter: VaultBookAdapter, args: Args) {
   const card = adapter.readCards().cards.find((each) => each.id === id);
   if (!card) throw noSuchCard(id);
   return card;
+}
+
+const knownAs = (id: string) => `卡片 ${id}`;
+const wordsOn = ({ title, content, tags }: BookCard) => JSON.stringify([title, content, tags]);
+
+const noteCard = ({ textsRead }: InBook, card: BookCard) => textsRead.set(knownAs(card.id), wordsOn(card));
+
+/** The writer may have gone on with a card since the model read it, as with a document. */
+function assertCardAsRead(ctx: InBook, id: string): void {
+  const card = ctx.adapter.readCards().cards.find((each) => each.id === id);
+  if (card) assertStillAsRead(ctx, knownAs(id), wordsOn(card));
 }
 
 /** The fields that were given with the right type. The others keep their value, or get their default. */

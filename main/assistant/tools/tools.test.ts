@@ -193,6 +193,27 @@ test('cards are made, found, changed and deleted', async () => {
   expect(told.at(-1)).toBe(`commit undefined 删除卡片 · ${card.id}`);
 });
 
+test.each([
+  ['card_update', { content: '助手写的' }],
+  ['card_delete', {}],
+])('%s is refused once the writer has gone on with the card', async (change, args) => {
+  const { id } = adapter.upsertCard({ title: '灯塔', content: '旧' }).card;
+  const other = adapter.upsertCard({ title: '码头' }).card;
+  for (const [read, named] of [
+    ['card_read', { id }],
+    ['card_list', {}],
+  ] as const) {
+    await run(read, named);
+    await run('card_update', { id, color: 'blue', content: '助手' });
+    adapter.upsertCard({ id, content: `作者写的，${read}之后` });
+    await expect(run(change, { id, ...args })).rejects.toMatchObject({ code: 'CHANGED_SINCE_READ' });
+    expect(text('.quilvane/cards.json')).toContain(`作者写的，${read}之后`);
+    await run('card_update', { id: other.id, content: '另一张' });
+  }
+  await run('card_read', { id });
+  expect(await run(change, { id, ...args })).toMatchObject({ ok: true });
+});
+
 test('a board tells which of its cards and documents are missing', async () => {
   const { card } = adapter.upsertCard({ title: '一', origin: { kind: 'doc-whole', relPath: '设定/无.md' } });
   const place = (id: string, cardId: string) => ({ id, cardId, position: { x: 0, y: 0 } });
