@@ -28,7 +28,9 @@ export const BOARD_TOOLS: Record<string, Tool> = {
   }),
   board_patch: changesBook((ctx, { ops, summary }) => {
     const operations = Array.isArray(ops) ? (ops as BoardPatchOp[]) : [];
-    const vain = vainDeletions(ctx.adapter.readBoard(), operations);
+    const before = ctx.adapter.readBoard();
+    if (operations.some((operation) => concernsWholePage(before, operation))) assertStillAsRead(ctx, BOARD_REL_PATH);
+    const vain = vainDeletions(before, operations);
     const { board, ...snapshot } = patchBoard(ctx.adapter, operations);
     const warnings = [...vain, ...collectBoardLinkedWarnings(ctx.adapter, board)];
     return finishBookWrite(ctx, snapshot, summary, '增量更新故事看板', { warnings });
@@ -96,6 +98,13 @@ function patchBoard(adapter: VaultBookAdapter, operations: BoardPatchOp[]) {
     if (error instanceof Error && error.message.endsWith('patch operation')) error.message += `。${OPERATION_FORM}`;
     throw error;
   }
+}
+
+/** Whether it replaces or deletes all that lies on a page, also what the writer has put there since. */
+function concernsWholePage({ pages }: BoardDocument, operation: unknown): boolean {
+  const { op, page } = Object(operation) as { op?: unknown; page?: { id?: unknown } };
+  if (op === 'upsertPage') return pages.some(({ id }) => id === page?.id);
+  return op === 'replacePageContent' || op === 'deletePage';
 }
 
 /** Deletions of what the board doesn't have. Models name the card, or give the id under another name. */

@@ -233,6 +233,26 @@ test('a board tells which of its cards and documents are missing', async () => {
   expect(await run('board_patch', { ops: shown.map((op: string) => JSON.parse(op)) })).toMatchObject({ ok: true });
 });
 
+test('a whole page of the board is not replaced or deleted once the writer has gone on with it', async () => {
+  const { card } = adapter.upsertCard({ title: '一' });
+  const page = adapter.readBoard().pages[0]!;
+  const place = (id: string) => ({ id, cardId: card.id, position: { x: 0, y: 0 } });
+  const second = { ...page, id: 'page-2', name: '第二页' };
+  await run('board_read');
+  await run('board_patch', { ops: [{ op: 'upsertPage', page: second }] });
+  adapter.patchBoard([{ op: 'upsertPlacement', pageId: page.id, placement: place('作者放的') }]);
+  for (const op of [
+    { op: 'upsertPage', page: { ...page, name: '改名' } },
+    { op: 'replacePageContent', ...page, pageId: page.id },
+    { op: 'deletePage', id: page.id },
+  ]) {
+    await expect(run('board_patch', { ops: [op] })).rejects.toMatchObject({ code: 'CHANGED_SINCE_READ' });
+  }
+  await run('board_patch', { ops: [{ op: 'upsertPlacement', pageId: page.id, placement: place('助手放的') }] });
+  await run('board_patch', { ops: [{ op: 'upsertPage', page: { ...page, id: 'page-3' } }] });
+  expect(adapter.readBoard().pages[0]!.placements.map(({ id }) => id)).toEqual(['作者放的', '助手放的']);
+});
+
 test('a deletion on the board that finds nothing is not told as done', async () => {
   const { card } = adapter.upsertCard({ title: '一', origin: { kind: 'manual' } });
   const placement = { id: 'p1', cardId: card.id, position: { x: 0, y: 0 } };
