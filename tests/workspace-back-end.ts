@@ -108,7 +108,8 @@ export class FakeBackEnd extends HeldBridge {
       const onDisk = this.#files[relPath];
       const isOther = expectedHash !== undefined && (onDisk === undefined || hash(onDisk) !== expectedHash);
       if (isOther || (mustBeNew && onDisk !== undefined)) {
-        throw new Error('CONFLICT: 文件已在其他窗口或外部被修改，请刷新后再保存');
+        const refusal = new Error('CONFLICT: 文件已在其他窗口或外部被修改，请刷新后再保存');
+        throw Object.assign(refusal, { code: 'CONFLICT' });
       }
       this.#files[relPath] = content;
       if (endsDraft) this.#operations['drafts:clear']!({ workspaceRoot, relPath });

@@ -101,6 +101,20 @@ test('a text is saved after a pause, and one that could not be saved only when i
   expect(save).toHaveBeenCalledTimes(2);
 });
 
+test('a text in conflict with its file is saved once that is over', async () => {
+  const save = vi.fn(async () => {
+    change({ failure: 'conflict' });
+    return false;
+  });
+  end = autosave(document, save);
+  type('一');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(save).toHaveBeenCalledTimes(1);
+  change({ failure: undefined });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(save).toHaveBeenCalledTimes(2);
+});
+
 test('a text that the disk did not take is saved once that is possible, and the writer is told of it once', async () => {
   const message = () => useOverlayStore.getState().errorMessage;
   let isFull = true;
