@@ -17,6 +17,7 @@ export function beginTurn(
     rights: null,
     documentPath: activeDocument?.relPath,
     textsRead: new Map(),
+    begunAt: Date.now(),
     activity: '正在准备创作上下文…',
     partial: '',
     partialThought: '',

@@ -57,6 +57,7 @@ export interface RunningTurn {
   documentPath?: string;
   /** The documents that the model has read, with the text that it knows, by path. */
   textsRead: Map<string, string>;
+  begunAt: number;
   activity: string;
   partial: string;
   partialThought: string;

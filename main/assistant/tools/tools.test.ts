@@ -282,6 +282,16 @@ test('a new note does not replace one that the model has never heard of', async 
   for (const name of ['74', '10', '老王']) expect(await newNote(name)).toMatchObject({ ok: true });
 });
 
+test('a note that the writer has made or changed since the question is not replaced unread', async () => {
+  write('人物/阿葵.md', '作者刚写的');
+  const newNote = () =>
+    run('book_write_file', { path: '人物/阿葵.md', content: '新' }, { begunAt: Date.now() - 60_000 });
+  await expect(newNote()).rejects.toMatchObject({ code: 'EXISTS_UNREAD' });
+  expect(text('人物/阿葵.md')).toBe('作者刚写的');
+  await run('book_read_file', { path: '人物/阿葵.md' });
+  for (let time = 0; time < 2; time++) expect(await newNote()).toMatchObject({ ok: true });
+});
+
 test('chapters and outlines are told in the order in which they are read', async () => {
   for (const folder of ['正文', '大纲'])
     for (const name of ['第十章', '第二章', '第一章']) write(`${folder}/${name}.md`, '');

@@ -1,3 +1,5 @@
+import { statSync } from 'node:fs';
+import { join } from 'node:path';
 import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import { splitPath } from '#shared/document-file';
 import type { VaultBookAdapter, WriteOptions } from '../../book';
@@ -73,12 +75,18 @@ export function assertStillAsRead(ctx: InBook, relPath: string, now = textNow(ct
   );
 }
 
-/** In a book with many notes, a model that makes a new one may hit upon one that it has never heard of. */
-export function assertHeardOf({ adapter, textsRead }: InBook, { relPath, existedBefore }: BeforeWriteInfo): void {
+/**
+ * A model that makes a new note may hit upon one that it has never heard of: in a book with many notes, or when the
+ * writer has been at it since the question.
+ */
+export function assertHeardOf(ctx: InBook, { relPath, existedBefore }: BeforeWriteInfo): void {
+  const { adapter, textsRead, begunAt } = ctx;
   const isNote = relPath.includes('/') && !relPath.startsWith(`${MANUSCRIPT_DIR_NAME}/`);
   if (!existedBefore || !isNote || textsRead.has(relPath)) return;
   const { total, materials } = adapter.listFirstMaterials(MAX_LISTED_MATERIALS);
-  if (total === materials.length || materials.some(({ path }) => path === relPath)) return;
+  const isListed = total === materials.length || materials.some(({ path }) => path === relPath);
+  const isNewer = statSync(join(adapter.bookRoot, relPath)).mtimeMs > begunAt;
+  if (isListed && !isNewer) return;
   throw new SandboxError('EXISTS_UNREAD', `${relPath} 已经存在，没有写入。请先读取，保留作者写的内容后再修改`);
 }
 
