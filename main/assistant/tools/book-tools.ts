@@ -4,6 +4,7 @@ import { type Args, contentOf, givenText, required, type Tool, textOf, trimmed }
 import { listFilesForModel } from './file-list';
 import {
   assertHeardOf,
+  assertNotGone,
   assertStillAsRead,
   assertTurnGoesOn,
   finishBookWrite,
@@ -45,6 +46,7 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
       ctx.adapter.writeMaterialFile(path, content, {
         ...options,
         onBeforeWrite(change) {
+          assertNotGone(ctx, change);
           assertHeardOf(ctx, change);
           assertStillAsRead(ctx, change.relPath, change.beforeContent);
           options.onBeforeWrite?.(change);

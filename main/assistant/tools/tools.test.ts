@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { createEmptyBoard } from '#shared/board/document';
@@ -280,6 +280,15 @@ test('a new note does not replace one that the model has never heard of', async 
   expect(text('人物/74.md')).toBe('作者写的');
   await run('book_read_file', { path: '人物/74.md' });
   for (const name of ['74', '10', '老王']) expect(await newNote(name)).toMatchObject({ ok: true });
+});
+
+test('a note that the writer has renamed or deleted is written anew only when the model knows of that', async () => {
+  const note = { path: '人物/阿葵.md', content: '助手写的' };
+  await run('book_write_file', note);
+  rmSync(path(note.path));
+  await expect(run('book_write_file', note)).rejects.toMatchObject({ code: 'GONE_SINCE_READ' });
+  expect(existsSync(path(note.path))).toBe(false);
+  expect(await run('book_write_file', note)).toMatchObject({ ok: true });
 });
 
 test('a note that the writer has made or changed since the question is not replaced unread', async () => {

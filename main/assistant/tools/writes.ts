@@ -75,6 +75,15 @@ export function assertStillAsRead(ctx: InBook, relPath: string, now = textNow(ct
   );
 }
 
+/** A file that the writer has renamed would be there twice. The model is told once, and may then make it anew. */
+export function assertNotGone({ textsRead }: InBook, { relPath, existedBefore }: BeforeWriteInfo): void {
+  if (existedBefore || !textsRead.delete(relPath)) return;
+  throw new SandboxError(
+    'GONE_SINCE_READ',
+    `${relPath} 在读取之后被作者改名或删除了，没有写入。请先查看现在的文件清单；确实要重新建立时再写一次`,
+  );
+}
+
 /**
  * A model that makes a new note may hit upon one that it has never heard of: in a book with many notes, or when the
  * writer has been at it since the question.
