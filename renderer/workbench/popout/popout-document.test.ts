@@ -134,7 +134,7 @@ test('after a change elsewhere unsaved text stays, and saving it is refused', as
   await allSettled();
   expect(await state().handleSave()).toBe(false);
   expect(state()).toMatchObject({ content: '我的', saving: false });
-  expect(useOverlayStore.getState().statusMessage).toMatch(/^CONFLICT.*在对话里撤回/);
+  expect(useOverlayStore.getState().statusMessage).toMatch(/^CONFLICT.*先复制你写的/);
   expect(files()).toEqual({ '一.md': '外稿' });
 });
 
