@@ -207,6 +207,11 @@ test('the left sidebar is dragged, dragged shut, and brought back from its edge'
   await page.keyboard.type('全书全文搜索');
   await page.keyboard.press('Enter');
   await hasWidth(403);
+  // It covers the beginning of each line, so it goes away for whoever writes.
+  await page.locator('.cm-content').press('Control+End');
+  await page.keyboard.type('潮');
+  await hasWidth(0);
+  await page.keyboard.press('Backspace');
   await page.setViewportSize({ width: 1400, height: 880 });
   await dragTo(340);
   await hasWidth(342);
