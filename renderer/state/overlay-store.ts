@@ -85,11 +85,15 @@ export const askWriter = (promptDialog: PromptDialogRequest) => useOverlayStore.
 
 let statusTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Shows a short message in the status bar for a few seconds. */
+/** How long (ms) slow readers need for a character. */
+const READING_MS = 160;
+
+/** Shows a short message in the status bar for a few seconds, and a longer one until it can have been read. */
 export function flashStatus(statusMessage: string, ms = 3200): void {
   clearTimeout(statusTimer);
   useOverlayStore.setState({ statusMessage });
-  statusTimer = setTimeout(() => useOverlayStore.setState({ statusMessage: null }), ms);
+  const shownMs = Math.max(ms, statusMessage.length * READING_MS);
+  statusTimer = setTimeout(() => useOverlayStore.setState({ statusMessage: null }), shownMs);
 }
 
 /** The documents that the dialog lists, and its sentence about them. */
