@@ -77,7 +77,7 @@ function Notice(props: MessageProps) {
 
 function Question({ message: { text, mentions = [], attachments = [] } }: MessageProps) {
   return (
-    <article className="ask">
+    <article className="ask" aria-label="我的提问">
       {mentions.length + attachments.length > 0 && (
         <p className="ask-with">
           {mentions.map((mention) => (
@@ -108,7 +108,7 @@ function Reply(props: MessageProps) {
   const isParsed = useLater(props.isRecent);
   const { text, thought = '', toolSteps = [], referenceSearch, kbCitations } = message;
   return (
-    <article className="reply">
+    <article className="reply" aria-label="助手回复">
       {(streaming || thought.trim() || toolSteps.length > 0) && (
         <ThinkingBlock thought={thought} steps={toolSteps} activity={activity} streaming={streaming} />
       )}
