@@ -129,9 +129,11 @@ function DailyGoal() {
       <input
         className="input"
         type="number"
-        min={100}
+        // The arrow keys count from the minimum in steps. Other goals are taken too, from 100 on.
+        min={500}
         max={200_000}
         step={500}
+          aria-invalid={false}
         {...field}
         // With the focus in it, the wheel would change the goal instead of moving the page.
         onWheel={({ currentTarget }) => currentTarget.blur()}
