@@ -49,11 +49,5 @@ function FocusCount({ activeBook }: { activeBook: WorkspaceBook | null }) {
     activeRelPath && `本章 ${formatCount(words)} 字`,
     stats && `今日 +${formatCount(stats.todayDelta)} / ${formatCount(stats.dailyWordGoal)}`,
   ].filter(Boolean);
-  return (
-    parts.length > 0 && (
-      <div className="focus-count" aria-live="polite">
-        {parts.join(' · ')}
-      </div>
-    )
-  );
+  return parts.length > 0 && <div className="focus-count">{parts.join(' · ')}</div>;
 }

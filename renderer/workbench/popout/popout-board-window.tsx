@@ -69,7 +69,7 @@ const STATUS = {
 function Status() {
   const saveStatus = useBoardStore((state) => state.saveStatus);
   return (
-    <span className="badge cut" role="status">
+    <span className="badge cut" role="status" aria-live={saveStatus === 'error' ? 'polite' : 'off'}>
       {STATUS[saveStatus]}
     </span>
   );
