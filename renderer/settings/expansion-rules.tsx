@@ -133,7 +133,7 @@ function DailyGoal() {
         min={500}
         max={200_000}
         step={500}
-          aria-invalid={false}
+        aria-invalid={false}
         {...field}
         // With the focus in it, the wheel would change the goal instead of moving the page.
         onWheel={({ currentTarget }) => currentTarget.blur()}
