@@ -128,7 +128,8 @@ test.each<[what: string, lines: unknown[], answer: object]>([
 
 test('Codex gets the book through its configuration, its token in the environment, and no other servers', async () => {
   mkdirSync(join(home, '.codex'));
-  const config = '[mcp_servers]\nmail = {}\n# old = {}\nweb.env.KEY = ""\n[mcp_servers."a.b"]\n';
+  const config =
+    'limit = 9223372036854775807\n[mcp_servers]\nmail = {}\n# old = {}\nweb.env.KEY = ""\n[mcp_servers."a.b"]\n';
   writeFileSync(join(home, '.codex/config.toml'), config);
   const confined = [
     ...['exec', '--json', '--sandbox', 'read-only', '-c', 'approval_policy="never"', '-c', 'features.shell_tool=false'],

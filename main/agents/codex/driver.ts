@@ -92,7 +92,9 @@ export class CodexCliDriver implements CliDriver {
  * because a path to a key cannot hold a name with a dot.
  */
 function withoutOwnServers(env: Environment): string[] {
-  const config = parse(attempt(() => readFileSync(join(codexHome(env), 'config.toml'), 'utf8')) ?? '');
+  const text = attempt(() => readFileSync(join(codexHome(env), 'config.toml'), 'utf8')) ?? '';
+  // A number as large as Codex takes it would be refused otherwise.
+  const config = parse(text, { integersAsBigInt: true });
   const off = Object.keys(config.mcp_servers ?? {}).map((name) => `${JSON.stringify(name)}={enabled=false}`);
   return off.length > 0 ? ['-c', `mcp_servers={${off}}`] : [];
 }
