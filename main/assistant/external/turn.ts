@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { CliInstance } from '#shared/records/agents';
 import { CLI_DEFAULT_MODEL_ID, type ReasoningEffortLevel } from '#shared/records/settings';
+import { attempt } from '../../attempt';
 import type { ResolvedConnection } from '../../models';
 import type { BookEntry, Emit, RunningTurn } from '../entry';
 import { closeAgent, forgetAgent, showActivity } from '../entry-state';
@@ -22,6 +23,8 @@ export interface ExternalCliTurn extends StreamCallbacks {
   systemPrompt: string;
   historyMessages: HistoryMessage[];
   userPrompt: string;
+  /** The same for an agent that does not know the conversation yet. */
+  firstPrompt: string;
   /** The documents of the book that `userPrompt` shows, with the text that it shows, by path. */
   textsShown: ReadonlyMap<string, string>;
   /** Of the mode, the skills and the knowledge that an agent is told of at its start. */
@@ -47,7 +50,11 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
   const { agent } = entry;
   if (agent) {
     turn.textsRead = agent.textsRead;
-    for (const [path, text] of asked.textsShown) agent.textsRead.set(path, text);
+    for (const [path, text] of asked.textsShown) {
+      // The question may show but an excerpt of what the agent knows as a whole.
+      const now = attempt(() => entry.adapter?.readBookFile(path).text);
+      if (agent.textsRead.get(path) !== now) agent.textsRead.set(path, text);
+    }
   }
   const newGrant = instance.protocol === 'acp-stdio' ? grantForAgent : grantForTurn;
   const grant = agent?.grant ?? newGrant(server, entry, createToolContext);
@@ -62,7 +69,7 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
       reasoningEffort: asked.reasoningEffort,
       systemPrompt: asked.systemPrompt,
       historyMessages: asked.historyMessages,
-      userPrompt: asked.userPrompt,
+      userPrompt: agent ? asked.userPrompt : asked.firstPrompt,
       cwd: entry.store.sessionDir,
       bookRoot: entry.bookRoot,
       mcpUrl: url,

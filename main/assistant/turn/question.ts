@@ -13,8 +13,8 @@ export interface Question {
   mode: ModeSpec;
   resolved: ResolvedAssistantTarget;
   /**
-   * Tells a model that it takes over from another one, or what was said before the history begins; empty otherwise. An
-   * agent that stays knows the conversation.
+   * Tells a model that it takes over from another one, or what was said before the history begins; empty otherwise. Not
+   * for an agent that stays, which knows the conversation.
    */
   priorContext: string;
   historyMessages: HistoryMessage[];
@@ -59,7 +59,7 @@ export async function storeQuestion({ services, modes, entry, payload, text }: A
   return {
     mode: modes.getModeOrDefault(thread.modeId),
     resolved,
-    priorContext: handoff.handoffXml || (entry.agent ? '' : earlierTurns(earlier)),
+    priorContext: handoff.handoffXml || earlierTurns(earlier),
     historyMessages: handoff.triggered
       ? formatHistoryMessages(handoff.retainedMessages, '')
       : formatHistoryMessages(earlier, compactedSummary),

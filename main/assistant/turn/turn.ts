@@ -106,18 +106,20 @@ async function askChannel(asked: AssistantTurn, question: Question, stream: Stre
   });
   // What the prompts show, models rewrite without reading it.
   const textsShown = new Map<string, string>();
-  const opening = [question.priorContext, ...blocks];
-  const userPrompt = buildUserTurnPrompt(entry.adapter, { ...payload, text }, opening, textsShown);
+  const userPrompt = buildUserTurnPrompt(entry.adapter, { ...payload, text }, blocks, textsShown);
   turn.textsRead = new Map(textsShown);
   const memory = entry.adapter?.readCurrentFileForConflictCheck(AGENTS_FILENAME);
   if (memory) turn.textsRead.set(AGENTS_FILENAME, cutText(memory, MAX_MEMORY_CHARS));
-  const conversation = { systemPrompt, historyMessages, userPrompt, reasoningEffort: target.reasoningEffort };
+  const firstPrompt = [question.priorContext, userPrompt].filter(Boolean).join('\n\n');
+  const conversation = { systemPrompt, historyMessages, reasoningEffort: target.reasoningEffort };
 
   if (target.kind === 'external-cli') {
     return executeExternalCliTurn({
       ...asked,
       ...conversation,
       ...stream,
+      firstPrompt,
+      userPrompt,
       textsShown,
       signatures: [...signatures, signature],
       cliInstanceId: target.cliInstanceId,
@@ -131,6 +133,7 @@ async function askChannel(asked: AssistantTurn, question: Question, stream: Stre
   return runEngineAssistantTurn({
     ...conversation,
     ...stream,
+    userPrompt: firstPrompt,
     connection,
     toolTable: BOOK_TOOL_TABLE,
     toolContext: asked.createToolContext(entry),

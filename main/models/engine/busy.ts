@@ -6,20 +6,23 @@ import { fetchStream } from './sound-stream';
 const BUSY = [429, 503, 529];
 /** How long (ms) to wait before each further try. Some services take only three requests a minute. */
 const PAUSES = [5000, 15_000, 40_000];
-const LONGEST_PAUSE = 60_000;
+/** In all (ms). */
+const LONGEST_WAIT = 60_000;
 
 /**
  * Sends a request again when the service is busy, but only in a task that is under way: all that was read for it would be
  * lost. Whoever has just asked is told at once.
  */
 export async function fetchPatiently(model: EngineModel, ...request: Parameters<typeof fetch>): Promise<Response> {
+  let waited = 0;
   for (const usual of PAUSES) {
     const answer = await fetchStream(...request);
     if (answer.ok) model.hasAnswered = true;
     if (!model.hasAnswered || !BUSY.includes(answer.status)) return answer;
     const refusal = await answer.text();
     const pause = pauseFor(answer, refusal, usual);
-    if (pause === undefined) return new Response(refusal, answer);
+    if (pause === undefined || waited + pause > LONGEST_WAIT) return new Response(refusal, answer);
+    waited += pause;
     await setTimeout(pause, undefined, { signal: request[1]?.signal ?? undefined });
   }
   return fetchStream(...request);
@@ -28,7 +31,6 @@ export async function fetchPatiently(model: EngineModel, ...request: Parameters<
 /** The pause that a busy service asks for, or else the usual one; undefined when waiting does not help. */
 function pauseFor({ status, headers }: Response, refusal: string, usual: number): number | undefined {
   if (usualStatus(status, refusal) !== status) return undefined;
-  const asked = Number(headers.get('retry-after') ?? Number.NaN) * 1000;
-  if (Number.isNaN(asked)) return usual;
-  return asked <= LONGEST_PAUSE ? asked : undefined;
+  const asked = Number(headers.get('retry-after') || Number.NaN) * 1000;
+  return Number.isNaN(asked) ? usual : asked;
 }

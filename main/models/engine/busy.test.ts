@@ -1,0 +1,24 @@
+import { setTimeout } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import { fetchPatiently } from './busy';
+import type { EngineModel } from './model';
+import { fetchStream } from './sound-stream';
+
+vi.mock('node:timers/promises', () => ({ setTimeout: vi.fn(async () => {}) }));
+vi.mock('./sound-stream', () => ({ fetchStream: vi.fn() }));
+
+test.each([
+  { asked: undefined, pauses: [5, 15, 40] },
+  { asked: '', pauses: [5, 15, 40] },
+  { asked: '25', pauses: [25, 25] },
+  { asked: '60', pauses: [60] },
+  { asked: '61', pauses: [] },
+])('a service that asks for "$asked" seconds is waited for a minute at most in all', async ({ asked, pauses }) => {
+  const busy = () =>
+    new Response('busy', { status: 429, headers: asked === undefined ? {} : { 'retry-after': asked } });
+  vi.mocked(fetchStream).mockImplementation(async () => busy());
+  vi.mocked(setTimeout).mockClear();
+  const answer = await fetchPatiently({ hasAnswered: true } as EngineModel, 'http://127.0.0.1:1');
+  expect([answer.status, await answer.text()]).toEqual([429, 'busy']);
+  expect(vi.mocked(setTimeout).mock.calls.map(([ms]) => ms! / 1000)).toEqual(pauses);
+});
