@@ -6,6 +6,7 @@ import { namedModel } from './chosen-model';
 import type { CliDriver, CliExpansionInput, CliExpansionResult, CliTurnInput, CliTurnResult } from './driver';
 import { buildExternalCliEnv } from './environment';
 import { HeadlessOutput } from './headless-output';
+import { SILENCE_MS } from './one-shot';
 import { askVersion, readyMessage } from './probe';
 import { expansionPrompt, formatExternalCliPrompt } from './prompt';
 
@@ -42,7 +43,7 @@ export class HeadlessTemplateDriver implements CliDriver {
       historyMessages,
       userPrompt,
     });
-    return { text: await execute(input, template, prompt, { cwd, timeoutMs: 180_000, onDelta }), thought: '' };
+    return { text: await execute(input, template, prompt, { cwd, onDelta }), thought: '' };
   }
 
   async runExpansion(input: CliExpansionInput): Promise<CliExpansionResult> {
@@ -50,7 +51,7 @@ export class HeadlessTemplateDriver implements CliDriver {
     const { args = [], expansionArgs = [] } = instance.customConfig ?? {};
     const template = expansionArgs.length > 0 ? expansionArgs : args;
     const prompt = expansionPrompt(input, takesSystemPrompt(template) ? undefined : systemPrompt);
-    const text = await execute(input, template, prompt, { cwd, timeoutMs: 90_000, onDelta });
+    const text = await execute(input, template, prompt, { cwd, onDelta });
     return withoutUndefined({ text, model: namedModel(input).model, provider: instance.id });
   }
 }
@@ -74,13 +75,13 @@ export function resolveHeadlessArgs(
   return args;
 }
 
-type Run = Required<Pick<CliProcessOptions, 'cwd' | 'timeoutMs'>> & { onDelta(text: string): void };
+type Run = Pick<CliProcessOptions, 'cwd'> & { onDelta(text: string): void };
 
 async function execute(
   input: CliTurnInput | CliExpansionInput,
   template: readonly string[],
   prompt: string,
-  { cwd, timeoutMs, onDelta }: Run,
+  { cwd, onDelta }: Run,
 ): Promise<string> {
   const { instance, systemPrompt, signal } = input;
   const { commandPath, name, customConfig } = instance;
@@ -89,7 +90,7 @@ async function execute(
   const output = new HeadlessOutput(onDelta);
   const { exitCode, stderr } = await streamCliProcess(commandPath, args, {
     cwd,
-    timeoutMs,
+    timeoutMs: SILENCE_MS,
     signal,
     env: buildExternalCliEnv(process.env, customConfig?.envVars),
     stdinText: template.some((arg) => arg.includes('{{prompt}}')) ? undefined : prompt,

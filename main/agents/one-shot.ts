@@ -3,7 +3,7 @@ import type { ToolStep } from '#shared/records/assistant';
 import type { CliProcessOptions } from '../programs';
 
 /** One start of a tool that answers and ends. */
-export interface OneShotRun extends Required<Pick<CliProcessOptions, 'cwd' | 'env' | 'signal' | 'timeoutMs'>> {
+export interface OneShotRun extends Required<Pick<CliProcessOptions, 'cwd' | 'env' | 'signal'>> {
   command: string;
   args: readonly string[];
   prompt: string;
@@ -11,6 +11,12 @@ export interface OneShotRun extends Required<Pick<CliProcessOptions, 'cwd' | 'en
   onThought?(text: string): void;
   onToolStep?(step: ToolStep): void;
 }
+
+/**
+ * How long (ms) a tool may be silent. Most print nothing while their model thinks, and some models think for more than
+ * ten minutes. The writer can stop a tool that is stuck.
+ */
+export const SILENCE_MS = 1_200_000;
 
 export function commandOf({ id, commandPath }: CliInstance): string {
   if (!commandPath) throw new Error(`未检测到 ${id} 可执行文件`);

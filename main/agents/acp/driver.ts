@@ -31,7 +31,8 @@ import {
 } from './session';
 
 const PROBE_REQUEST_TIMEOUT = 12_000;
-const TURN_TIMEOUT = 600_000;
+/** How long (ms) an answer may take, with all that the agent reads for it. The writer can stop it. */
+const TURN_TIMEOUT = 3_600_000;
 
 /** An agent that a caller keeps between its turns. */
 interface KeptSession extends AcpSession {

@@ -59,7 +59,7 @@ export class ClaudeCliDriver implements CliDriver {
         ...choice,
       ];
       const prompt = formatExternalCliPrompt(input);
-      const run = { command, args, cwd, env: this.#envOf(instance), prompt, signal, timeoutMs: 180_000 };
+      const run = { command, args, cwd, env: this.#envOf(instance), prompt, signal };
       return await executeClaudeStream({ ...run, onDelta, onThought, onToolStep });
     } finally {
       await rm(folder, { recursive: true, force: true }).catch(() => {});
@@ -73,7 +73,7 @@ export class ClaudeCliDriver implements CliDriver {
     // The empty argument is the list of allowed tools.
     const args = [...PRINTED_AS_JSON, '--tools', '', '--strict-mcp-config', '--no-session-persistence', ...choice];
     const prompt = expansionPrompt(input, input.systemPrompt);
-    const run = { command, args, cwd, env: this.#envOf(instance), prompt, signal, timeoutMs: 90_000 };
+    const run = { command, args, cwd, env: this.#envOf(instance), prompt, signal };
     const { text } = await withSignsOfLife(executeClaudeStream({ ...run, onDelta }), onDelta);
     return withoutUndefined({ text, model, provider: instance.id });
   }

@@ -3,7 +3,7 @@ import { streamCliProcess } from '../../programs';
 import { AnswerText } from '../answer-text';
 import type { CliTurnResult } from '../driver';
 import { CLAUDE_AUTH_HINT } from '../logins';
-import { failure, type OneShotRun } from '../one-shot';
+import { failure, type OneShotRun, SILENCE_MS } from '../one-shot';
 import { parseClaudeStreamJsonLine } from './stream-json';
 import { ThoughtStream } from './thoughts';
 
@@ -14,7 +14,7 @@ const failed = (said: string) => failure(said, /authentication|not logged in|401
  * that comes is what counts, because the others repeat it.
  */
 export async function executeClaudeStream(run: OneShotRun): Promise<CliTurnResult> {
-  const { command, args, cwd, env, signal, timeoutMs, prompt, onToolStep } = run;
+  const { command, args, cwd, env, signal, prompt, onToolStep } = run;
   const streamed = new AnswerText(run.onDelta);
   const thoughts = new ThoughtStream(run.onThought);
   const messages: string[] = [];
@@ -39,7 +39,7 @@ export async function executeClaudeStream(run: OneShotRun): Promise<CliTurnResul
     if (step) tell({ ...step, status: toolResult.isError ? 'error' : 'done' });
   };
 
-  const options = { cwd, env, signal, timeoutMs, stdinText: prompt, onStdoutLine };
+  const options = { cwd, env, signal, timeoutMs: SILENCE_MS, stdinText: prompt, onStdoutLine };
   const { exitCode, stderr } = await streamCliProcess(command, args, options);
   if (exitCode !== 0) throw failed(stderr.trim() || `claude 退出码 ${exitCode}`);
   if (!streamed.text) streamed.add(messages.join('\n\n').trim() || resultText.trim());

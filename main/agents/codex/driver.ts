@@ -25,9 +25,6 @@ const CONFINED_RUN = [
   ...['shell_tool', 'view_image', 'apps', 'plugins'].flatMap((feature) => ['-c', `features.${feature}=false`]),
 ];
 
-/** How long (ms) it may be silent. It prints nothing while it thinks and writes. */
-const SILENCE_MS = 300_000;
-
 /** Runs Codex once for each answer, with the conversation in the prompt. */
 export class CodexCliDriver implements CliDriver {
   readonly #env: Environment;
@@ -67,7 +64,7 @@ export class CodexCliDriver implements CliDriver {
       ...modelArgs(input)[1],
     ];
     const prompt = formatExternalCliPrompt(input);
-    const run = { command: commandOf(instance), args, cwd, env, prompt, signal, timeoutMs: SILENCE_MS };
+    const run = { command: commandOf(instance), args, cwd, env, prompt, signal };
     return executeCodexJsonl({ ...run, onDelta, onThought, onToolStep });
   }
 
@@ -78,7 +75,7 @@ export class CodexCliDriver implements CliDriver {
     const args = [...CONFINED_RUN, ...withoutOwnServers(env), '--ephemeral', '--skip-git-repo-check', ...choice];
     const prompt = expansionPrompt(input, input.systemPrompt);
     const run = { command: commandOf(instance), args, cwd, env, prompt, signal };
-    const { text } = await withSignsOfLife(executeCodexJsonl({ ...run, timeoutMs: SILENCE_MS, onDelta }), onDelta);
+    const { text } = await withSignsOfLife(executeCodexJsonl({ ...run, onDelta }), onDelta);
     return withoutUndefined({ text, model, provider: instance.id });
   }
 

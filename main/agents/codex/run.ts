@@ -2,14 +2,14 @@ import { streamCliProcess } from '../../programs';
 import { AnswerText } from '../answer-text';
 import type { CliTurnResult } from '../driver';
 import { CODEX_AUTH_HINT } from '../logins';
-import { failure, type OneShotRun } from '../one-shot';
+import { failure, type OneShotRun, SILENCE_MS } from '../one-shot';
 import { parseCodexJsonlLine } from './json-lines';
 
 const failed = (said: string) => failure(said, /unauthorized|authentication|401|login/i, CODEX_AUTH_HINT);
 
 /** Runs the tool once. Each message may come in pieces or, growing, as a whole again and again. */
 export async function executeCodexJsonl(run: OneShotRun): Promise<CliTurnResult> {
-  const { command, args, cwd, env, signal, timeoutMs, prompt } = run;
+  const { command, args, cwd, env, signal, prompt } = run;
   const answer = new AnswerText(run.onDelta);
   const thought = new AnswerText(run.onThought);
   const emittedByItemId = new Map<string, string>();
@@ -34,7 +34,7 @@ export async function executeCodexJsonl(run: OneShotRun): Promise<CliTurnResult>
     if (toolStep) run.onToolStep?.(toolStep);
   };
 
-  const options = { cwd, env, signal, timeoutMs, stdinText: prompt, onStdoutLine };
+  const options = { cwd, env, signal, timeoutMs: SILENCE_MS, stdinText: prompt, onStdoutLine };
   const { exitCode, stderr } = await streamCliProcess(command, args, options);
   if (fatalError !== undefined) throw failed(fatalError);
   if (exitCode !== 0) throw failed(stderr.trim() || (transientError ?? `codex 退出码 ${exitCode}`));
