@@ -1,9 +1,10 @@
 import { withoutMiddle } from '#shared/text/cut';
 import type { CliExpansionInput, CliTurnInput } from './driver';
 
-const MAX_MESSAGES = 12;
 const MAX_MESSAGE_CHARS = 1200;
 const MAX_HISTORY_CHARS = 8000;
+/** So much is told of a message for which there is no room. */
+const MAX_SHORT_CHARS = 140;
 
 type PromptParts = Pick<CliTurnInput, 'userPrompt'> & Partial<Pick<CliTurnInput, 'systemPrompt' | 'historyMessages'>>;
 
@@ -18,15 +19,15 @@ export function formatExternalCliPrompt({ systemPrompt = '', historyMessages = [
   ].join('\n\n');
 }
 
-/** The newest messages that fit, the oldest of them first. */
+/** The newest messages have the most room. The first one may sum up everything before it, and so has as much. */
 function recentHistory(messages: CliTurnInput['historyMessages']): string[] {
   const taken: string[] = [];
   let room = MAX_HISTORY_CHARS;
-  for (const { role, content } of messages.slice(-MAX_MESSAGES).reverse()) {
-    if (room <= 0) break;
-    const snippet = withoutMiddle(content.trim(), MAX_MESSAGE_CHARS);
+  for (const message of messages.toReversed()) {
+    const max = room > 0 || message === messages[0] ? MAX_MESSAGE_CHARS : MAX_SHORT_CHARS;
+    const snippet = withoutMiddle(message.content.trim(), max);
     if (!snippet) continue;
-    const entry = `${role === 'user' ? '作者' : '助手'}：${snippet}`;
+    const entry = `${message.role === 'user' ? '作者' : '助手'}：${snippet}`;
     taken.unshift(entry);
     room -= entry.length;
   }
