@@ -81,16 +81,22 @@ test.each([
   ['AGENTS.md', use('memory_read', {}), use('memory_write', { text: '老船长' })],
   // This one knows it from its first prompt.
   ['AGENTS.md', SAYS, use('memory_write', { text: '老船长' })],
-])('what the writer changes in %s between two turns of an agent is not written over', async (path, first, write) => {
-  const agent = await deskWith('gemini', { 'session/prompt': [first, SAYS] });
-  desk.write(`雾港/${path}`, '船长');
-  await desk.send('读');
-  desk.write(`雾港/${path}`, '船长，怕水。');
-  agent.play({ 'session/prompt': [write, SAYS] });
-  await desk.send('改');
-  expect(desk.read(path)).toBe('船长，怕水。');
-  expect(agent.requests().filter(([method]) => method === 'session/new')).toHaveLength(1);
-});
+])(
+  'what the writer changes in %s between two turns of an agent is told to it, and not written over',
+  async (path, first, write) => {
+    const agent = await deskWith('gemini', { 'session/prompt': [first, SAYS] });
+    desk.write(`雾港/${path}`, '船长');
+    await desk.send('读');
+    desk.write(`雾港/${path}`, '船长，怕水。');
+    agent.play({ 'session/prompt': [write, SAYS] });
+    await desk.send('改');
+    expect(desk.read(path)).toBe('船长，怕水。');
+    expect(agent.requests().filter(([method]) => method === 'session/new')).toHaveLength(1);
+    expect(JSON.stringify(agent.requests().at(-1))).toContain(`改动过，请重新读取后再回答：${path}】`);
+    await desk.send('再改');
+    expect(JSON.stringify(agent.requests().at(-1))).not.toContain('改动过');
+  },
+);
 
 test('an agent that died between two turns is replaced by one that reaches the book too', async () => {
   const agent = await deskWith('gemini', { 'session/prompt': [use('book_read_file', { path: NOTE }), SAYS] });

@@ -35,7 +35,7 @@ export interface BookEntry {
 }
 
 /** The agent that stays between turns. */
-interface KeptAgent {
+export interface KeptAgent {
   client: AcpConnection;
   sessionId: string;
   /** Everything that it was told at its start. */
@@ -44,6 +44,8 @@ interface KeptAgent {
   grant: McpGrant;
   /** It still knows what it has read in earlier turns, and not what the writer has changed since. */
   textsRead: RunningTurn['textsRead'];
+  /** When its last turn began, in milliseconds. */
+  askedAt: number;
 }
 
 /** From the writer's message, which may be a command, until the answer is stored. */

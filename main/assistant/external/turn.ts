@@ -1,9 +1,11 @@
+import { statSync } from 'node:fs';
 import { join } from 'node:path';
+import { AGENTS_FILENAME } from '#shared/book-folder';
 import type { CliInstance } from '#shared/records/agents';
 import { CLI_DEFAULT_MODEL_ID, type ReasoningEffortLevel } from '#shared/records/settings';
 import { attempt } from '../../attempt';
 import type { ResolvedConnection } from '../../models';
-import type { BookEntry, Emit, RunningTurn } from '../entry';
+import type { BookEntry, Emit, KeptAgent, RunningTurn } from '../entry';
 import { closeAgent, forgetAgent, showActivity } from '../entry-state';
 import type { AssistantServices, HistoryMessage, StreamCallbacks, TurnAnswer } from '../given';
 import { type CreateToolContext, ensureEntryMcpServer, grantForAgent, grantForTurn } from '../mcp';
@@ -48,7 +50,13 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
   if (!canStay) await closeAgent(entry);
   const { url, server } = await ensureEntryMcpServer(entry, emit);
   const { agent } = entry;
+  let { userPrompt } = asked;
   if (agent) {
+    const changed = changedSinceRead(entry, agent).filter((path) => !asked.textsShown.has(path));
+    if (changed.length > 0) {
+      userPrompt = `【这些文件在你上次读取之后改动过，请重新读取后再回答：${changed.join('、')}】\n\n${userPrompt}`;
+    }
+    agent.askedAt = turn.begunAt;
     turn.textsRead = agent.textsRead;
     for (const [path, text] of asked.textsShown) {
       // The question may show but an excerpt of what the agent knows as a whole.
@@ -69,7 +77,7 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
       reasoningEffort: asked.reasoningEffort,
       systemPrompt: asked.systemPrompt,
       historyMessages: asked.historyMessages,
-      userPrompt: agent ? asked.userPrompt : asked.firstPrompt,
+      userPrompt: agent ? userPrompt : asked.firstPrompt,
       cwd: entry.store.sessionDir,
       bookRoot: entry.bookRoot,
       mcpUrl: url,
@@ -80,7 +88,8 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
       existingSessionId: agent?.sessionId ?? null,
       opencodeEnvVars,
       onAcpClientCreated(client, sessionId) {
-        entry.agent = { client, sessionId, launchFingerprint, grant, textsRead: turn.textsRead };
+        const { textsRead, begunAt: askedAt } = turn;
+        entry.agent = { client, sessionId, launchFingerprint, grant, textsRead, askedAt };
         thread.acpSessionId = sessionId;
         entry.store.saveThread(thread);
       },
@@ -95,6 +104,16 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
     if (entry.agent?.grant !== grant) grant.revoke();
   }
 }
+
+/**
+ * What an agent remembers of the book, and the writer has changed since its last turn began. Of some documents it knows
+ * only a part, so that their text alone does not tell.
+ */
+const changedSinceRead = ({ adapter, bookRoot }: BookEntry, { textsRead, askedAt }: KeptAgent): string[] =>
+  [...new Set([AGENTS_FILENAME, ...textsRead.keys()])].filter((path) => {
+    const changedAt = attempt(() => statSync(join(bookRoot ?? '', path)).mtimeMs) ?? 0;
+    return changedAt > askedAt && attempt(() => adapter?.readBookFile(path).text) !== textsRead.get(path);
+  });
 
 function findInstance({ services: { clis }, cliInstanceId, channelLabel }: ExternalCliTurn): CliInstance {
   const id = cliInstanceId.trim() || 'agy';
