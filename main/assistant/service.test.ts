@@ -171,6 +171,13 @@ test('another model is told what was talked about', async () => {
   ]);
   await desk.send('第三问');
   expect(promptOf(-1)).toBe('第三问');
+
+  desk.model.script.push({ text: '{"summary":"林海怕水"}' });
+  await desk.send('/compact');
+  await desk.send('第四问');
+  desk.choose({ connectionId: 'stub' });
+  await desk.send('第五问');
+  expect(desk.model.chats.at(-1)!.body.messages[1].content).toBe('[历史对话压缩摘要]\n林海怕水');
 });
 
 test('a book that is being answered stays in the window until it has its answer', async () => {

@@ -60,9 +60,7 @@ export async function storeQuestion({ services, modes, entry, payload, text }: A
     mode: modes.getModeOrDefault(thread.modeId),
     resolved,
     priorContext: handoff.handoffXml || earlierTurns(earlier),
-    historyMessages: handoff.triggered
-      ? formatHistoryMessages(handoff.retainedMessages, '')
-      : formatHistoryMessages(earlier, compactedSummary),
+    historyMessages: formatHistoryMessages(handoff.retainedMessages, compactedSummary),
     answerWith(answer) {
       if (handoff.triggered) thread.messages.splice(thread.messages.indexOf(asked), 0, handoffNote(handoff, label));
       thread.messages.push(answer);
