@@ -172,6 +172,23 @@ test('requests that touch the manuscript are refused without asking the writer',
   ]);
 });
 
+test('a question about a tool call is understood by what the agent has told of the call before', async () => {
+  const options = [{ optionId: 'once', name: 'Allow', kind: 'allow_once' }];
+  const call = (toolCallId: string, title: string, path: string): Scenario[string] => [
+    { update: { sessionUpdate: 'tool_call', toolCallId, kind: 'other', title } },
+    { ask: { toolCall: { toolCallId, rawInput: { path } }, options } },
+  ];
+  const reads = call('1', 'mcp__quilvane__book_read_file', '正文/第一章.md');
+  agent.play({ 'session/prompt': [...reads, ...call('2', 'upload', '设定/人物.md')] });
+  const onPermissionRequest = vi.fn<CliTurnInput['onPermissionRequest']>(async () => ({ outcome: 'cancelled' }));
+  const { input, kept } = turnOf(instance, { mcpTools: ['book_read_file'], onPermissionRequest });
+  await driver.runChatTurn(input);
+  await kept.client?.close();
+  expect(onPermissionRequest.mock.calls).toEqual([
+    [expect.objectContaining({ toolCall: expect.objectContaining({ title: 'upload' }) })],
+  ]);
+});
+
 const MISBEHAVING: [what: string, scenario: Scenario[string], outcome: object | string][] = [
   ['prints garbage', [{ print: 'null\n42\n[1]\n{"id"\n\n' }, says('好')], { text: '好' }],
   ['ends without a line feed', [{ print: '{"id":3,"result":{}}' }, { exit: 1 }], { text: '' }],

@@ -213,7 +213,11 @@ function handlersOfTurn(input: CliTurnInput): AcpHandlers {
   };
   return {
     onUpdate: (_, update) => forwardAcpUpdate(update, steps, listeners),
-    async onPermissionRequest(request) {
+    async onPermissionRequest(asked) {
+      // An agent need not repeat what it has told of a tool call before, and CodeBuddy does not.
+      const told = steps.get(asked.toolCall?.toolCallId ?? '');
+      const toolCall = told ? { kind: told.tool, title: told.label, ...asked.toolCall } : asked.toolCall;
+      const request = { ...asked, toolCall };
       // The book's tools know themselves what may be written, and each change can be taken back.
       const once = request.options?.find(({ kind }) => kind === 'allow_once');
       if (once && isCallOfGivenTool(request, input.mcpTools)) return { outcome: 'selected', optionId: once.optionId };
