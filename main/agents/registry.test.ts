@@ -81,6 +81,15 @@ test('an override names the program alone, and other names are tried in their or
   expect(clis.getInstance(' ')).toBeNull();
 });
 
+test('a tool that has moved is found at its new place', () => {
+  const clis = registry();
+  const first = install('claude');
+  expect(clis.getInstance('claude')?.commandPath).toBe(first);
+  rmSync(first);
+  const second = install('claude', '.local/bin');
+  expect(clis.getInstance('claude')?.commandPath).toBe(second);
+});
+
 test('what a probe found is listed until the program moves or its settings change', async () => {
   const clis = registry();
   const path = install('writer');
@@ -122,10 +131,10 @@ test('lists quickly, however much Claude Code remembers', () => {
 test('asks a tool once for its version', async () => {
   install('opencode');
   const clis = registry();
-  const versionOf = (id: string) => clis.versionOf(clis.getInstance(id)!);
-  expect(await versionOf('opencode-system')).toBe('2.1 beta');
+  const [opencode, codex] = [clis.getInstance('opencode-system')!, clis.getInstance('codex')!];
+  expect(await clis.versionOf(opencode)).toBe('2.1 beta');
   rmSync(join(home, 'bin/opencode'));
-  expect([await versionOf('opencode-system'), await versionOf('codex')]).toEqual(['2.1 beta', undefined]);
+  expect([await clis.versionOf(opencode), await clis.versionOf(codex)]).toEqual(['2.1 beta', undefined]);
 });
 
 test('OpenCode has the models of the connection that it will be given', () => {

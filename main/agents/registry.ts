@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { mergeModelOptions } from '#shared/cli-models';
 import type { CliInstance, CliModelOption, CliProbeResult } from '#shared/records/agents';
 import type { CustomCliConfig } from '#shared/records/settings';
@@ -46,7 +47,7 @@ export class CliRegistry {
     };
   }
 
-  /** Programs that were installed, moved or removed are noticed only with `forceRefresh`. */
+  /** Programs that were installed are noticed only with `forceRefresh`. */
   listInstances(forceRefresh = false): CliInstance[] {
     if (forceRefresh) this.#binaries.clear();
     const presets = PRESET_CLIS.map((preset): CliInstance => {
@@ -136,7 +137,8 @@ export class CliRegistry {
 
   #locate(cacheKey: string, program: NamedProgram): string | null {
     const known = this.#binaries.get(cacheKey);
-    if (known !== undefined) return known;
+    // Some tools move when they are updated.
+    if (known === null || (known && existsSync(known))) return known;
     const path = locateProgram(program, this.#env, this.#platform);
     this.#binaries.set(cacheKey, path);
     return path;
