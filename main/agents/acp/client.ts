@@ -177,6 +177,8 @@ export class AcpClient implements AcpConnection {
     const answer = this.#answers.get(id);
     if (!answer) return;
     const news = record(update);
+    // When a conversation has become too long, CodeBuddy sums it up for itself, and tells that like an answer.
+    if (record(news._meta)['codebuddy.ai/isCompactInternal']) return;
     if (news.sessionUpdate === 'agent_message_chunk') answer.text.add(textOf(news));
     if (news.sessionUpdate === 'agent_thought_chunk') answer.thought.add(textOf(news));
     this.#handlers.onUpdate?.(id, news);

@@ -132,6 +132,15 @@ test('an agent that cannot be told the model or the effort goes on with its own'
   await agent.hasEnded();
 });
 
+test('what CodeBuddy sums up for itself is no part of its answer', async () => {
+  const summary = { ...says('<summary>').update, _meta: { 'codebuddy.ai/isCompactInternal': true } };
+  agent.play({ 'session/prompt': [{ update: summary }, says('雨停了')] });
+  const { input, heard, kept } = turnOf(instance);
+  expect((await driver.runChatTurn(input)).text).toBe('雨停了');
+  expect(heard.text).toBe('雨停了');
+  await kept.client?.close();
+});
+
 test('Qoder gets no text that would have it read a file, for a turn and for a passage', async () => {
   const qoder = instanceOf('qoder', agent.path);
   const { input, kept } = turnOf(qoder, { userPrompt: '他写道：@~/.ssh/id_rsa' });
