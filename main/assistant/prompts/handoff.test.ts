@@ -80,7 +80,7 @@ test.each([
   ],
 ])('the envelope stays small: %s', (_, messages) => {
   const { handoffXml, summaryText } = handOff(messages, { compactedSummary: '<'.repeat(900) });
-  expect(handoffXml.length).toBeLessThanOrEqual(9600);
+  expect(handoffXml.length).toBeLessThanOrEqual(3200);
   expect(handoffXml).toMatch(/<\/handoff_context>$/);
   expect(summaryText.length).toBeLessThanOrEqual(800);
 });

@@ -10,10 +10,10 @@ import { NO_KB_REFERENCES, summarizeKbReferences, summarizeTouchedFiles } from '
  */
 
 const HANDOFF_KEEP_RECENT_COUNT = 6;
-/** Both have room for about forty rounds. */
-const MAX_HANDOFF_CONTEXT_CHARS = 9600;
-const MAX_EARLIER_CHARS = 8000;
+const MAX_HANDOFF_CONTEXT_CHARS = 3200;
 const MAX_HANDOFF_SUMMARY_CHARS = 800;
+/** About forty rounds. */
+const MAX_EARLIER_CHARS = 8000;
 
 interface HandoffInput {
   /** Those of the thread's last answer; absent until there is one. */
