@@ -18,6 +18,8 @@ export interface StubReply {
   hold?: Promise<unknown>;
   /** The connection ends before the answer does; "broken" as it does without a network. */
   cut?: boolean | 'broken';
+  /** The server never closes the connection. */
+  staysOpen?: boolean;
   /** What the server calls the stream, when that is wrong. */
   contentType?: string;
 }
@@ -50,7 +52,8 @@ const openai: Protocol = {
         ...piecesOf(reply.text).map((content) => chunk({ role: 'assistant', content })),
         ...toolCalls.map((call, index) => chunk({ role: 'assistant', tool_calls: [{ index, ...call }] })),
       ],
-      end: `${chunk({}, finishOf(reply))}data: [DONE]\n\n`,
+      // Those that don't say why also leave out the last blank line.
+      end: `${chunk({}, finishOf(reply))}data: [DONE]\n${reply.end === null ? '' : '\n'}`,
     };
   },
 

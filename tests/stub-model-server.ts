@@ -109,7 +109,7 @@ export class StubModelServer {
     if (reply.hold) await Promise.race([reply.hold, gone]);
     if (reply.cut === 'broken') response.destroy();
     if (!reply.cut) response.write(end);
-    response.end();
+    if (!reply.staysOpen) response.end();
   }
 
   #list(path: string): StubResponse {

@@ -151,6 +151,8 @@ export async function askModel(model: EngineModel, question: Question): Promise<
           if (part.providerMetadata?.openaiCompatible) providerOptions = part.providerMetadata;
         }
       }
+      // Some servers never close the connection.
+      if (part.type === 'finish') break;
     }
     signal.throwIfAborted();
     text.end();

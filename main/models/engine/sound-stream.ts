@@ -25,13 +25,19 @@ export const fetchStream: typeof fetch = async (address, init) => {
   return new Response(events.pipeThrough(soundEvents()), answer);
 };
 
-/** Some servers say only that an answer has ended, and not why. The library would take it for cut off. */
-const STOP = Buffer.from('data: {"choices":[{"delta":{},"finish_reason":"stop"}]}\n\n');
+/**
+ * Some servers say only that an answer has ended, and not why. The library would take it for cut off. It begins with the
+ * blank line that some leave out behind their last event.
+ */
+const STOP = Buffer.from('\n\ndata: {"choices":[{"delta":{},"finish_reason":"stop"}]}\n\n');
 
-/** Ends a stream that has a longer event, and gives a whole answer a reason to have ended. */
+/**
+ * Ends a stream that has a longer event, and gives a whole answer a reason to have ended. It ends where the server says
+ * so: some never close the connection, or break it off.
+ */
 function soundEvents(): TransformStream<Uint8Array, Uint8Array> {
   let length = 0;
-  let last = '';
+  let last = '\n';
   let hasReason = false;
   return new TransformStream({
     transform(piece, out) {
@@ -42,9 +48,9 @@ function soundEvents(): TransformStream<Uint8Array, Uint8Array> {
       hasReason ||= /"(finish|stop)_reason"\s*:\s*"/.test(text);
       last = text.slice(-30);
       out.enqueue(piece);
-    },
-    flush(out) {
-      if (!hasReason && last.trimEnd().endsWith('[DONE]')) out.enqueue(STOP);
+      if (!/[\r\n]data:\s*\[DONE\]\s*$/.test(last)) return;
+      if (!hasReason) out.enqueue(STOP);
+      out.terminate();
     },
   });
 }

@@ -345,6 +345,15 @@ test.each(PROTOCOLS)('%s: an answer that ends with a plain [DONE] is whole', asy
   expect((await run({ connection: connect({ protocol }), ...tools(() => 1) })).text).toBe('我看看，好了');
 });
 
+test.each(PROTOCOLS)(
+  '%s: an answer has ended when the server says so, not when it closes the connection',
+  async (protocol) => {
+    server.script.push({ text: '雨停了', staysOpen: true });
+    expect((await run({ connection: connect({ protocol }) })).text).toBe('雨停了');
+    await vi.waitFor(() => expect(server.chats[0]?.aborted).toBe(true));
+  },
+);
+
 test.each(PROTOCOLS)('%s: a stream that was cut off is no answer, and its tools do not run', async (protocol) => {
   const execute = vi.fn();
   for (const cut of [true, 'broken'] as const) {
