@@ -146,7 +146,8 @@ export async function askModel(model: EngineModel, question: Question): Promise<
         case 'finish': {
           const { unified, raw } = part.finishReason;
           if (raw && FILTERED.test(raw)) throw new Error('服务方的内容审查中断了回答');
-          hasEnded = raw === undefined ? unified !== 'other' : !BROKEN_OFF.test(raw);
+          // Some servers give an empty reason until there is one.
+          hasEnded = raw ? !BROKEN_OFF.test(raw) : unified !== 'other';
           isCut = unified === 'length';
           if (part.providerMetadata?.openaiCompatible) providerOptions = part.providerMetadata;
         }

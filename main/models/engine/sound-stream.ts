@@ -45,7 +45,7 @@ function soundEvents(): TransformStream<Uint8Array, Uint8Array> {
       const end = Math.max(text.lastIndexOf('\n\n'), text.lastIndexOf('\n\r\n'));
       length = end < 0 ? length + piece.length : text.length - end;
       if (length > MAX_EVENT_BYTES) throw new Error(TOO_LONG);
-      hasReason ||= /"(finish|stop)_reason"\s*:\s*"/.test(text);
+      hasReason ||= /"(finish|stop)_reason"\s*:\s*"[^"]/.test(text);
       last = text.slice(-30);
       out.enqueue(piece);
       if (!/[\r\n]data:\s*\[DONE\]\s*$/.test(last)) return;

@@ -365,6 +365,11 @@ test.each(PROTOCOLS)('%s: a stream that was cut off is no answer, and its tools 
   expect(execute).not.toHaveBeenCalled();
 });
 
+test('an empty reason to end is none', async () => {
+  server.script.push({ event: { choices: [{ delta: { content: '半' }, finish_reason: '' }] }, cut: true });
+  await expect(run()).rejects.toMatchObject({ code: 'STREAM_TRUNCATED' });
+});
+
 test.each([
   ['insufficient_system_resource', '截断'],
   ['network_error', '截断'],
