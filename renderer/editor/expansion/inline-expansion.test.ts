@@ -161,6 +161,14 @@ describe('stopping', () => {
     expect([session(), preview(), text()]).toEqual([null, null, TEXT]);
   });
 
+  test('keeps what had come, as the model may only have stalled', async () => {
+    await trigger();
+    expansion.receive({ requestId: asked().requestId, chunk: '刀光', accumulated: '刀光' });
+    await vi.waitFor(() => expect(session()?.draftText).toBe('刀光'));
+    expansion.escape();
+    expect([useEditorPrefsStore.getState().lastLostDraft, notices.length]).toEqual(['刀光', 1]);
+  });
+
   test('goes back to the draft before it', async () => {
     await trigger();
     await answer('一。');

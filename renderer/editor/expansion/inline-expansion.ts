@@ -56,6 +56,7 @@ const ESC_PAUSE_MS = 1500;
 const FAILURE_PAUSE_MS = 15_000;
 /** Pieces of text come faster than anybody reads. Showing each would slow down whoever types beside them. */
 const GROWTH_PAUSE_MS = 100;
+const HOW_TO_FIND = '可在命令面板「复制上次未采纳的扩写」找回。';
 
 /**
  * Writes a passage in the place of its prompt: asks for it, shows it as it comes, and lets the writer change it,
@@ -244,12 +245,13 @@ export class InlineExpansion implements InlinePreviewCallbacks {
   };
 
   stopGenerating = (): void => {
-    const { view } = this.pane();
+    const { view, notify } = this.pane();
     if (!view || this.#state.session?.status !== 'generating') return;
     this.#cancelRequest();
-    if (!this.#showPreviousDraft(view, { error: undefined })) {
-      this.#end({ removePreview: true, restoreSelection: true });
-    }
+    if (this.#showPreviousDraft(view, { error: undefined })) return;
+    // The model may have stalled, and not the writer have disliked what there is.
+    if (this.#saveLostDraft()) notify(`已停止扩写。写出的部分${HOW_TO_FIND}`);
+    this.#end({ removePreview: true, restoreSelection: true });
   };
 
   toggleEditing = (): void => {
@@ -328,7 +330,7 @@ export class InlineExpansion implements InlinePreviewCallbacks {
   onExternalClear = (): void => {
     const isKept = this.#saveLostDraft();
     this.#end();
-    if (isKept) this.pane().notify('扩写预览已取消（正文被修改）。可在命令面板「复制上次未采纳的扩写」找回。');
+    if (isKept) this.pane().notify(`扩写预览已取消（正文被修改）。${HOW_TO_FIND}`);
   };
 
   /** To be called when the pane shows another document, or is closed. */
@@ -398,8 +400,9 @@ export class InlineExpansion implements InlinePreviewCallbacks {
   /** Keeps a draft that may hold the writer's own words, for the command palette. */
   #saveLostDraft(): boolean {
     const { session } = this.#state;
-    const draft = session && goodDraft(session);
-    if (!draft?.trim()) return false;
+    // After a failure there is only what the model repeated of the text around it.
+    const draft = session && session.status !== 'error' ? (goodDraft(session) ?? session.draftText) : '';
+    if (!draft.trim()) return false;
     useEditorPrefsStore.getState().setLastLostDraft(draft);
     return true;
   }
