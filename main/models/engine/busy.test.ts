@@ -22,3 +22,13 @@ test.each([
   expect([answer.status, await answer.text()]).toEqual([429, 'busy']);
   expect(vi.mocked(setTimeout).mock.calls.map(([ms]) => ms! / 1000)).toEqual(pauses);
 });
+
+test('a task that is under way waits for a line that was lost, a new question does not', async () => {
+  const lost = new TypeError('fetch failed', { cause: new Error('getaddrinfo ENOTFOUND') });
+  vi.mocked(fetchStream).mockRejectedValueOnce(lost).mockResolvedValueOnce(new Response('here'));
+  const answer = await fetchPatiently({ hasAnswered: true } as EngineModel, 'http://127.0.0.1:1');
+  expect(await answer.text()).toBe('here');
+
+  vi.mocked(fetchStream).mockRejectedValueOnce(lost);
+  await expect(fetchPatiently({ hasAnswered: false } as EngineModel, 'http://127.0.0.1:1')).rejects.toBe(lost);
+});

@@ -3,20 +3,24 @@ import { usualStatus } from './errors';
 import type { EngineModel } from './model';
 import { fetchStream } from './sound-stream';
 
-const BUSY = [429, 503, 529];
+const BUSY = [429, 502, 503, 529];
 /** How long (ms) to wait before each further try. Some services take only three requests a minute. */
 const PAUSES = [5000, 15_000, 40_000];
 /** In all (ms). */
 const LONGEST_WAIT = 60_000;
 
 /**
- * Sends a request again when the service is busy, but only in a task that is under way: all that was read for it would be
- * lost. Whoever has just asked is told at once.
+ * Sends a request again when the service is busy or cannot be reached, but only in a task that is under way: all that was
+ * read for it would be lost. Whoever has just asked is told at once.
  */
 export async function fetchPatiently(model: EngineModel, ...request: Parameters<typeof fetch>): Promise<Response> {
   let waited = 0;
   for (const usual of PAUSES) {
-    const answer = await fetchStream(...request);
+    const answer = await fetchStream(...request).catch((error: Error) => {
+      // Only a failed connection has a cause.
+      if (!model.hasAnswered || !error.cause) throw error;
+      return new Response(null, { status: 503 });
+    });
     if (answer.ok) model.hasAnswered = true;
     if (!model.hasAnswered || !BUSY.includes(answer.status)) return answer;
     const refusal = await answer.text();

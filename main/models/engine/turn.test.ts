@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { StubReply } from '../../../tests/model-protocols';
 import { StubModelServer } from '../../../tests/stub-model-server';
 import { type EngineToolTable, type EngineTurnOptions, type ResolvedConnection, runEngineAssistantTurn } from '..';
 
@@ -255,6 +256,18 @@ test.each(PROTOCOLS)('a task that is under way waits for a busy service, by %s',
 
   server.script.push(read, { ...busy, headers: { 'retry-after': '3600' } });
   await expect(run(options)).rejects.toThrow('请稍后重试');
+});
+
+test('a task that is under way survives one answer that breaks off before it says anything', async () => {
+  const read = { toolCalls: [{ name: 'read', args: { path: '甲' } }] };
+  const lost = { thinking: ['想', '一'], delay: 20, cut: 'broken' } satisfies StubReply;
+  server.script.push(read, lost, read, lost, { text: '读完了' });
+  const execute = vi.fn(() => 1);
+  expect((await run(tools(execute))).text).toBe('读完了');
+  expect(execute).toHaveBeenCalledTimes(2);
+
+  server.script.push(read, lost, lost);
+  await expect(run(tools(execute))).rejects.toMatchObject({ code: 'STREAM_TRUNCATED' });
 });
 
 test.each([

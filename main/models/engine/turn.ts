@@ -3,7 +3,7 @@ import { Ajv, type ValidateFunction } from 'ajv';
 import type { ToolStep } from '#shared/records/assistant';
 import { isPlainObject, withoutUndefined } from '#shared/values';
 import { type Answer, askModel, type Message, type ToolCall, type ToolResult, wellFormed } from './client';
-import { formatEngineRunnerError } from './errors';
+import { formatEngineRunnerError, isTruncated } from './errors';
 import { createEngineModelFromConnection } from './model';
 import type { EngineTool, EngineToolTable, EngineTurnOptions, EngineTurnResult } from './options';
 
@@ -28,7 +28,9 @@ export async function runTurn<Context>(options: EngineTurnOptions<Context>): Pro
     options.onDelta?.(text);
   };
 
+  let repeated = 0;
   for (let round = 1; ; round++) {
+    const before = turn.text;
     let answer: Answer;
     try {
       answer = await askModel(model, {
@@ -49,7 +51,13 @@ export async function runTurn<Context>(options: EngineTurnOptions<Context>): Pro
       });
     } catch (error) {
       signal.throwIfAborted();
-      throw formatEngineRunnerError((error as Error).message, model.name);
+      const { message } = error as Error;
+      // All that was read for the task would be lost with the line. What the writer has read already stays.
+      if (round > 1 && round !== repeated && turn.text === before && isTruncated(message)) {
+        repeated = round--;
+        continue;
+      }
+      throw formatEngineRunnerError(message, model.name);
     }
     if (answer.calls.length === 0) {
       if (answer.isCut) write(CUT_OFF);
