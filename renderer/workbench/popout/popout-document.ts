@@ -84,7 +84,9 @@ export function createPopoutDocument(relPath: string) {
         flashStatus(SAVED, 2000);
       },
       refused(answered) {
-        const error = answered.replace('被修改，请刷新后再保存', '被修改。先复制你写的，再关闭窗口重新打开');
+        const error = answered
+          .replace('被修改，请刷新后再保存', '被修改。先复制你写的，再关闭窗口重新打开')
+          .replace('请刷新后再保存', '要留下它就再保存一次，它会在原处重新建立');
         set({ refusal: error });
         flashStatus(error, 4000);
         const { unsavedModal } = useOverlayStore.getState();
