@@ -42,6 +42,10 @@ export function parseBookConfig(text: string | null, label: string): unknown {
   try {
     return JSON.parse(text);
   } catch {
+    // Not even a copy would do here, as for other damage: only the writer knows which version is to stay.
+    if (/^<{7} /m.test(text)) {
+      throw new SandboxError('UNMERGED', `${label} 里有 Git 没能合并的两个版本，请先在 Git 里选好要留的`);
+    }
     throw new BookConfigValidationError('INVALID_JSON', `${label} 不是合法的 JSON`);
   }
 }
