@@ -1,5 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { seriousFaults } from './accessibility';
@@ -113,4 +113,7 @@ test('a passage is coloured and planted as a hint, and the ledger leads back to 
   const ledger = join(program.vault, '退潮以后/.quilvane/foreshadows.json');
   writeFileSync(ledger, readFileSync(ledger, 'utf8').replace('母亲', '父亲'));
   await page.getByText('红线是父亲的手法').waitFor();
+  const editor = { firstLineIndent: true, entityHighlightEnabled: true, typewriterMode: false };
+  writeFileSync(join(dirname(ledger), 'book.json'), JSON.stringify({ version: 1, dailyWordGoal: 1234, ...editor }));
+  await page.getByText('/ 1,234').waitFor();
 });
