@@ -100,6 +100,16 @@ test('a quick action without text while it is retyped does not cost the writer t
   expect(stored().selectionQuickActions[0].label).toBe('润');
 });
 
+test('a word that an input method has not finished stays whole at the end of a full field', async () => {
+  const unfinished = `${'冷'.repeat(298)}chao`;
+  prefs().setExpansionStylePrompt(unfinished);
+  expect(stored().expansionStylePrompt).toHaveLength(300);
+  prefs().toggleLivePreview();
+  await allSettled();
+  prefs().syncFromAppSettings(useSettingsStore.getState().settings?.expansionPrefs);
+  expect(prefs().expansionStylePrompt).toBe(unfinished);
+});
+
 test('typing sends the settings once, and an older echo does not disturb it', async () => {
   vi.useFakeTimers();
   bridge.back['settings:updateApp'] = undefined;
