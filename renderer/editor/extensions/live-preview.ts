@@ -35,7 +35,11 @@ const hidden = Decoration.replace({});
 const hiddenHeadingMark = Decoration.replace({ atomic: true });
 const quoteLine = Decoration.line({ class: 'qv-cm-blockquote-line' });
 const headingLines = new Map(
-  [1, 2, 3, 4, 5, 6].map((level) => [`ATXHeading${level}`, Decoration.line({ class: `qv-cm-h${Math.min(level, 4)}` })]),
+  [1, 2, 3, 4, 5, 6].map((level) => {
+    // A screen reader says what the size of the letters shows.
+    const attributes = { role: 'heading', 'aria-level': `${level}` };
+    return [`ATXHeading${level}`, Decoration.line({ class: `qv-cm-h${Math.min(level, 4)}`, attributes })];
+  }),
 );
 const textMarks = new Map([
   ['StrongEmphasis', Decoration.mark({ class: 'qv-cm-strong' })],
