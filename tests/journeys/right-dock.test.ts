@@ -89,7 +89,7 @@ test('a second document is written beside the text, and saved when it is left', 
 });
 
 test('a note is written in its dialog, then in the dock, and is saved each time that it is left', async () => {
-  await page.getByRole('treeitem', { name: '人物' }).click();
+  await page.getByRole('treeitem', { name: /^人物 \d+ 项$/ }).click();
   await page.getByRole('treeitem', { name: '温伯' }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: '弹窗查看 / 收到侧栏' }).click();
   await page.getByRole('dialog').locator('.cm-content').click();

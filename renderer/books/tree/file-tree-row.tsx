@@ -84,6 +84,7 @@ export const FileTreeRow = memo(function FileTreeRow({ row, mode, isOpen, isEdit
   const isMemory = node.name === AGENTS_FILENAME && !isFolder;
   const isSystem = isMemory || (node.name === CREATION_LOG_FILENAME && !isFolder);
   const isCategory = isTopCategory(row, mode);
+  const count = isCategory && node.kind === 'folder' ? node.children.length : 0;
   const Chevron = isOpen ? CaretDown : CaretRight;
 
   return (
@@ -94,6 +95,8 @@ export const FileTreeRow = memo(function FileTreeRow({ row, mode, isOpen, isEdit
       data-id={node.id}
       draggable={!isEditing && canDrag(row, mode)}
       className={`row ${isBookRoot(row, mode) ? 'is-book' : ''} ${isSystem ? 'is-system' : ''} ${props.isDragged ? 'is-dragged' : ''}`}
+      // Otherwise the names of its buttons would be a part of its own.
+      aria-label={isFolder ? `${node.name}${count > 0 ? ` ${count} 项` : ''}` : undefined}
       aria-level={level + 1}
       aria-posinset={row.index + 1}
       aria-setsize={row.siblings.length}
@@ -113,12 +116,7 @@ export const FileTreeRow = memo(function FileTreeRow({ row, mode, isOpen, isEdit
           </span>
           {isMemory && <span className="tag">本书记忆</span>}
           {isDirty && <i className="dot is-unsaved" title="未保存修改" />}
-          {isCategory && isFolder && node.children.length > 0 && (
-            // biome-ignore lint/a11y/useAriaPropsSupportedByRole: the number alone says nothing.
-            <span className="badge" aria-label={`${node.children.length} 项`}>
-              {node.children.length}
-            </span>
-          )}
+          {count > 0 && <span className="badge">{count}</span>}
           {actions && isFolder && !isBookRoot(row, mode) && (
             <FolderTools
               folder={node}
