@@ -266,6 +266,26 @@ test('what is pressed in the drawer or beside the text gets the keys, not the ch
   await saved(SECOND, `又昨夜${before}`);
 });
 
+test('whoever marks a word with a finger types in its place, though its menu has opened', async () => {
+  const before = program.read(THIRD);
+  await row('第03章 归人').click();
+  await caretIsInText();
+  await press('Control+Home', 'Shift+ArrowRight');
+  // What a touch screen sends for a long press, which the protocol of the browser can't play.
+  await page
+    .locator('.cm-line')
+    .first()
+    .evaluate((line) => {
+      line.dispatchEvent(new PointerEvent('pointerdown', { pointerType: 'touch', bubbles: true }));
+      line.dispatchEvent(new PointerEvent('contextmenu', { button: -1, bubbles: true, cancelable: true }));
+    });
+  await page.getByRole('menu', { name: '选中文本操作菜单' }).waitFor();
+  await type('窗');
+  await saved(THIRD, `窗${before.slice(1)}`);
+  await press('Control+z');
+  await saved(THIRD, before);
+});
+
 test('a document made from the menu of a closed folder is seen in it, and focus mode leaves the tree so', async () => {
   await row('人物').click({ button: 'right' });
   await page.getByRole('menuitem', { name: '新建文档' }).click();

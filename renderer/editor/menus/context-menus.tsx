@@ -1,5 +1,6 @@
 import type { EditorView } from '@codemirror/view';
 import { type ComponentProps, type MouseEvent, useState } from 'react';
+import { isAskedByKey } from '../../controls/fingers';
 import { EditorCursorContextMenu } from './cursor-menu';
 import type { EditorContextMenu } from './editor-menu';
 import { readSelection, SelectionFloatingBar } from './selection-bar';
@@ -11,7 +12,7 @@ export function useEditorContextMenu(view: EditorView | null) {
   function open(event: MouseEvent): void {
     if (!view?.scrollDOM.contains(event.target as Node) || event.defaultPrevented) return;
     event.preventDefault();
-    const isByKey = event.button < 0;
+    const isByKey = isAskedByKey(event);
     // For the menu key, the browser names a place in the middle of the caret's line, which the menu would cover.
     const caret = isByKey ? view.coordsAtPos(view.state.selection.main.head) : null;
     const menu = { view, x: caret?.left ?? event.clientX, y: caret?.bottom ?? event.clientY, isByKey };
