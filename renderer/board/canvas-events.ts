@@ -31,6 +31,14 @@ export function handleFlowPaneClick(event: Press): void {
   canvas.setState({ contextTarget: null, editingFrameId: null, editingEdgeId: null });
 }
 
+/** The kit hears of no tap beside the cards. */
+export function handlePaneTap(event: ReactMouseEvent): void {
+  const { pointerType } = event.nativeEvent as PointerEvent;
+  if (pointerType !== 'touch' || !(event.target as Element).matches('.react-flow__pane')) return;
+  takeKeys(event);
+  canvas.getState().clearSelectionAndInspector();
+}
+
 export function closeContextMenu(): void {
   if (canvas.getState().contextTarget) canvas.setState({ contextTarget: null });
 }

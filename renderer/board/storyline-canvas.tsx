@@ -32,6 +32,7 @@ import {
   handleFlowSelectionChange,
   handleNodeContextMenu,
   handlePaneContextMenu,
+  handlePaneTap,
   handleSelectionContextMenu,
 } from './canvas-events';
 import { deselectByKey, openByKey } from './canvas-keys';
@@ -68,6 +69,7 @@ export function StorylineCanvas({ page, activeRelPath, isPopout, isMaximized }: 
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the toolbar does the same for the keyboard. */}
       <div
         className="canvas"
+        onClick={handlePaneTap}
         onDoubleClick={handlePaneDoubleClick}
         // Each card that the pointer enters must accept the drag anew. Otherwise a quick drop is lost.
         onDragEnter={handleDragOver}
