@@ -29,7 +29,7 @@ export function registerFileCrudIpcHandlers(
       'assertExpectedActiveRoot' | 'buildSnapshotForSender' | 'broadcastWorkspaceChanged'
     > & { readonly selfWriteTracker: Pick<WorkspaceSelfWriteTracker, 'record'> };
     windows: SenderScopes & Pick<MainWindowManager, 'openPopoutWindow'>;
-    followers: Omit<Followers, 'workspaceClosed' | 'knowledgeChosen'>;
+    followers: Omit<Followers, 'bookMoved' | 'workspaceClosed' | 'knowledgeChosen'>;
   },
 ): void {
   const { runtime, windows, followers } = deps;

@@ -45,7 +45,7 @@ export class Followers {
     followUp('renamed window sync', () => this.windows.remapPopoutBindings(root, pairs));
     followUp('finding the renamed book', () => {
       const isVault = detectWorkspaceMode(root) === 'vault';
-      if (isVault && !pairs[0]!.from.includes('/')) this.#bookMoved(root, pairs[0]!);
+      if (isVault && !pairs[0]!.from.includes('/')) this.#entryMoved(root, pairs[0]!);
       else this.#renamedInBook(root, isVault ? pairs[0]!.from.split('/')[0]! : '.', pairs);
     });
     this.#tell('renamedInWorkspace', root, pairs);
@@ -62,10 +62,14 @@ export class Followers {
     }
   }
 
-  #bookMoved(root: string, { from, to }: RenamePair): void {
+  #entryMoved(root: string, { from, to }: RenamePair): void {
     const [old, next] = [join(root, from), join(root, to)];
     // The renamed entry may be a file that lies beside the books.
-    if (statIfThere(next)?.isDirectory()) this.#tell('bookMoved', old, next);
+    if (statIfThere(next)?.isDirectory()) this.bookMoved(old, next);
+  }
+
+  bookMoved(oldBookRoot: string, newBookRoot: string): void {
+    this.#tell('bookMoved', oldBookRoot, newBookRoot);
   }
 
   async workspaceClosed(): Promise<void> {

@@ -55,6 +55,7 @@ beforeEach(() => {
       },
       stopWatcher: step('stop'),
       startWatcherForActiveRoot: (root) => void steps.push(`watch ${basename(root)}`),
+      followMovedBooks: vi.fn(),
     },
     followers: {
       bookCreated: vi.fn(),

@@ -141,15 +141,25 @@ export class DraftRecoveryStore {
       // A chapter's own rename counts before that of its folder.
       .sort((a, b) => b.from.length - a.from.length)
       .map(({ from, to }) => ({ from: slashed(join(root, from)), to: slashed(join(root, to)) }));
-    const follow = (path: string) => resolve(applyRenamedPairsToPath(slashed(path), renames));
+    return this.#moveDocuments(renames, root, new Date().toISOString());
+  }
 
-    const updatedAt = new Date().toISOString();
+  /** Takes the drafts of a book along to its new folder, which may lie in another vault. */
+  moveBook(oldBookRoot: string, newBookRoot: string): number {
+    return this.#moveDocuments([{ from: slashed(oldBookRoot), to: slashed(newBookRoot) }], newBookRoot);
+  }
+
+  /** A draft whose document has left the workspace goes to `otherRoot`. */
+  #moveDocuments(renames: readonly RenamePair[], otherRoot: string, movedAt?: string): number {
+    const follow = (path: string) => resolve(applyRenamedPairsToPath(slashed(path), renames));
     const moves = this.#readAll().flatMap(({ file, entry }) => {
       const document = documentOf(entry);
       const newDocument = follow(document);
       if (newDocument === document) return [];
-      const newRoot = follow(canonicalizePath(entry.workspaceRoot));
-      const next = { ...entry, workspaceRoot: newRoot, relPath: slashed(relative(newRoot, newDocument)), updatedAt };
+      const sameRoot = follow(canonicalizePath(entry.workspaceRoot));
+      const newRoot = isStrictlyInside(sameRoot, newDocument) ? sameRoot : otherRoot;
+      const relPath = slashed(relative(newRoot, newDocument));
+      const next = { ...entry, workspaceRoot: newRoot, relPath, updatedAt: movedAt ?? entry.updatedAt };
       return [{ file, newFile: this.#fileOf(next), next }];
     });
     this.#write(moves.map(({ next }) => next));
