@@ -197,6 +197,7 @@ function Shelf({ books, isMissing, onCreate, onDelete, onManageKnowledge }: Shel
         <BookCoverCard
           key={entry.bookRoot}
           entry={entry}
+          isTwin={books.some(({ title, bookRoot }) => title === entry.title && bookRoot !== entry.bookRoot)}
           isWriting={samePathHere(entry.bookRoot, writing)}
           onDelete={onDelete}
           onManageKnowledge={onManageKnowledge}
