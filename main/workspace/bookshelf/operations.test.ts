@@ -112,6 +112,12 @@ test('the first book brings the default vault with it', async () => {
   ]);
 });
 
+test('the books in the default vault are on the shelf also when the settings know nothing of them', async () => {
+  writeBook(join(vault, '青萍'));
+  const catalog = await ask('list');
+  expect([catalog.primaryVaultPath, titles(catalog)]).toEqual([vault, ['青萍']]);
+});
+
 test('a quick list reads no chapter', async () => {
   const book = writeBook(join(folder, '潮'), '礁石上只剩下一盏灯');
   await ask('importLocalBook', book);

@@ -9,6 +9,7 @@ import type { Followers } from '../followers';
 import type { WorkspaceRuntimeController } from '../runtime';
 import { listBookshelfCatalog, type ShelfSources } from './catalog';
 import { clearBookCover, readBookCoverDataUrl, setBookCoverFromFile, setBookCoverPreset } from './covers';
+import { bindFoundDefaultVault } from './default-vault';
 import { deleteBook, validateDeletableBookshelfBook } from './deletion';
 import { createBookshelfBook } from './new-book';
 import {
@@ -79,6 +80,7 @@ export function registerBookshelfIpcHandlers(
 
   registry.register({
     'bookshelf:list': (options) => {
+      followUp('looking for the default vault', () => bindFoundDefaultVault(settings, host));
       workspace.followMovedBooks();
       return listBookshelfCatalog(shelf, options);
     },
