@@ -6,6 +6,15 @@ import { temporaryFolder } from './temporary-folder';
 
 const [command = ''] = readFileSync('README.md', 'utf8').match(/node -e "[^"]+"/) ?? [];
 
+/**
+ * As pasted into a terminal, which replaces "!look" by an earlier command that began with "look", and drops the whole
+ * line when there is none.
+ */
+const paste = (cwd: string, path = process.env.PATH) => {
+  const env = { ...process.env, PATH: path, HISTFILE: '' };
+  execFileSync('bash', ['-o', 'history', '-o', 'histexpand'], { cwd, env, input: command });
+};
+
 test("the README's command makes chapters of texts in old encodings, also while Word has a document open", () => {
   const folder = temporaryFolder();
   const texts = {
@@ -16,7 +25,7 @@ test("the README's command makes chapters of texts in old encodings, also while 
   };
   for (const [name, bytes] of Object.entries(texts)) writeFileSync(join(folder, `${name}.txt`), bytes);
   writeFileSync(join(folder, '~$二章.docx'), 'the name of who has it open');
-  execFileSync('sh', ['-c', command], { cwd: folder, stdio: 'pipe' });
+  paste(folder);
   for (const name of Object.keys(texts)) {
     expect(readFileSync(join(folder, `${name}.md`), 'utf8'), name).toBe('# 第一章，雨');
   }
@@ -30,8 +39,7 @@ test('the names and links in a downloaded novel make the command neither run nor
   writeFileSync(join(folder, '一.txt'), '');
   symlinkSync(join(outside, 'new'), join(folder, '一.md'));
   symlinkSync(join(outside, 'secret'), join(folder, '二.txt'));
-  const env = { ...process.env, PATH: `${outside}:${process.env.PATH}` };
-  execFileSync('sh', ['-c', command], { cwd: folder, stdio: 'pipe', env });
+  paste(folder, `${outside}:${process.env.PATH}`);
   expect(readFileSync(join(folder, '--lua-filter=a.md'), 'utf8')).toBe(
     realpathSync(join(folder, '--lua-filter=a.docx')),
   );
