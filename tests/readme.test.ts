@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -33,15 +33,30 @@ test("the README's command makes chapters of texts in old encodings, also while 
 
 test('the names and links in a downloaded novel make the command neither run nor touch anything else', () => {
   const [folder, outside] = [temporaryFolder(), temporaryFolder()];
-  writeFileSync(join(outside, 'pandoc'), '#!/bin/sh\nprintf %s "$4"', { mode: 0o755 });
+  const pandoc = `#!/bin/sh\ncat\necho "$@" >> '${outside}/asked'\necho '{"blocks":[]}'`;
+  writeFileSync(join(outside, 'pandoc'), pandoc, { mode: 0o755 });
   writeFileSync(join(outside, 'secret'), '');
   writeFileSync(join(folder, '--lua-filter=a.docx'), '');
   writeFileSync(join(folder, '一.txt'), '');
   symlinkSync(join(outside, 'new'), join(folder, '一.md'));
   symlinkSync(join(outside, 'secret'), join(folder, '二.txt'));
   paste(folder, `${outside}:${process.env.PATH}`);
-  expect(readFileSync(join(folder, '--lua-filter=a.md'), 'utf8')).toBe(
-    realpathSync(join(folder, '--lua-filter=a.docx')),
+  expect(readFileSync(join(outside, 'asked'), 'utf8')).toContain(
+    ` json ${realpathSync(join(folder, '--lua-filter=a.docx'))}\n`,
   );
   expect([join(outside, 'new'), join(folder, '二.md')].filter(existsSync)).toEqual([]);
 });
+
+const hasPandoc = spawnSync('pandoc', ['--version']).status === 0;
+
+test.skipIf(!hasPandoc)(
+  'a chapter from Word keeps its title, its paragraphs and the blank lines between scenes',
+  () => {
+    const folder = temporaryFolder();
+    const input = '<h2>第一章 雨</h2><p>　　“走吧。”——*她*</p><p>灯……</p><p></p><p>1. 船</p>';
+    const options = ['-f', 'html+empty_paragraphs', '-t', 'docx+empty_paragraphs', '-o', '一.docx'];
+    execFileSync('pandoc', options, { cwd: folder, input });
+    paste(folder);
+    expect(readFileSync(join(folder, '一.md'), 'utf8')).toBe('# 第一章 雨\n　　“走吧。”——*她*\n灯……\n\n1. 船\n');
+  },
+);
