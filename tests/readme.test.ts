@@ -1,7 +1,9 @@
 import { execFileSync, spawnSync } from 'node:child_process';
-import { existsSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { exportBook } from '../main/book/export/export-book';
+import { readBookOrderSafe } from '../main/files';
 import { temporaryFolder } from './temporary-folder';
 
 const [command = ''] = readFileSync('README.md', 'utf8').match(/node -e "[^"]+"/) ?? [];
@@ -14,6 +16,12 @@ const paste = (cwd: string, path = process.env.PATH) => {
   const env = { ...process.env, PATH: path, HISTFILE: '' };
   execFileSync('bash', ['-o', 'history', '-o', 'histexpand'], { cwd, env, input: command });
 };
+
+function chaptersIn(folder: string): Record<string, string> {
+  const paths = readdirSync(join(folder, '正文'), { recursive: true, encoding: 'utf8' });
+  const files = paths.filter((path) => path.endsWith('.md'));
+  return Object.fromEntries(files.map((path) => [path, readFileSync(join(folder, '正文', path), 'utf8')]));
+}
 
 test("the README's command makes chapters of texts in old encodings, also while Word has a document open", () => {
   const folder = temporaryFolder();
@@ -47,6 +55,28 @@ test('the names and links in a downloaded novel make the command neither run nor
   expect([join(outside, 'new'), join(folder, '二.md')].filter(existsSync)).toEqual([]);
 });
 
+test('a book in one file becomes volumes and chapters', () => {
+  const folder = temporaryFolder();
+  const book =
+    '渡口\r\n第一卷 雨夜\r\n　　第一章\r\n第三章他写得很差。\r\n\r\n第2章 是你？\r\n灯\r\n第二卷\r\n题记\r\n第三章归人\r\n雪\r\n第二卷 第四章\r\n月';
+  writeFileSync(join(folder, '正文.txt'), book);
+  paste(folder);
+  paste(folder);
+  expect(chaptersIn(folder)).toEqual({
+    '渡口.md': '渡口\r\n',
+    '第一卷 雨夜/第一章.md': '# 第一章\r\n第三章他写得很差。\r\n\r\n',
+    '第一卷 雨夜/第2章 是你？.md': '# 第2章 是你？\r\n灯\r\n',
+    '第二卷/第二卷.md': '# 第二卷\r\n题记\r\n',
+    '第二卷/第三章归人.md': '# 第三章归人\r\n雪\r\n',
+    '第二卷/第二卷 第四章.md': '# 第二卷 第四章\r\n月',
+  });
+  expect(readBookOrderSafe(folder).orderByDir).toEqual({
+    正文: ['渡口.md', '第一卷 雨夜', '第二卷'],
+    '正文/第一卷 雨夜': ['第一章.md', '第2章 是你？.md'],
+    '正文/第二卷': ['第二卷.md', '第三章归人.md', '第二卷 第四章.md'],
+  });
+});
+
 const hasPandoc = spawnSync('pandoc', ['--version']).status === 0;
 
 test.skipIf(!hasPandoc)(
@@ -60,3 +90,19 @@ test.skipIf(!hasPandoc)(
     expect(readFileSync(join(folder, '一.md'), 'utf8')).toBe('# 第一章 雨\n　　“走吧。”——*她*\n灯……\n\n1. 船\n');
   },
 );
+
+test.skipIf(!hasPandoc)('an exported Word document comes back chapter by chapter', () => {
+  const [book, folder] = [temporaryFolder(), temporaryFolder()];
+  const chapters = {
+    '第一卷/第1章 雨.md': '# 第1章 雨\n“走吧。”她说——没有人回答……\n＊＊＊\n1. 船 & 灯\n',
+    '第一卷/第2章 灯.md': '# 第2章 灯\n「灯。」\n',
+    '雪/尾声.md': '# 尾声\n雪\n',
+  };
+  for (const [path, text] of Object.entries(chapters)) {
+    mkdirSync(dirname(join(book, '正文', path)), { recursive: true });
+    writeFileSync(join(book, '正文', path), text);
+  }
+  exportBook({ bookRoot: book, bookTitle: '渡口', format: 'docx', outputPath: join(folder, '正文.docx'), prompts: {} });
+  paste(folder);
+  expect(chaptersIn(folder)).toEqual({ '渡口.md': '渡口\n', ...chapters });
+});
