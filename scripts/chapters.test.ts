@@ -4,18 +4,10 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { exportBook } from '../main/book/export/export-book';
 import { readBookOrderSafe } from '../main/files';
-import { temporaryFolder } from './temporary-folder';
+import { temporaryFolder } from '../tests/temporary-folder';
 
-const [command = ''] = readFileSync('README.md', 'utf8').match(/node -e "[^"]+"/) ?? [];
-
-/**
- * As pasted into a terminal, which replaces "!look" by an earlier command that began with "look", and drops the whole
- * line when there is none.
- */
-const paste = (cwd: string, path = process.env.PATH) => {
-  const env = { ...process.env, PATH: path, HISTFILE: '' };
-  execFileSync('bash', ['-o', 'history', '-o', 'histexpand'], { cwd, env, input: command });
-};
+const makeChapters = (folder: string, path = process.env.PATH) =>
+  execFileSync(process.execPath, ['scripts/chapters.mjs', folder], { env: { PATH: path } });
 
 function chaptersIn(folder: string): Record<string, string> {
   const paths = readdirSync(join(folder, '正文'), { recursive: true, encoding: 'utf8' });
@@ -23,7 +15,7 @@ function chaptersIn(folder: string): Record<string, string> {
   return Object.fromEntries(files.map((path) => [path, readFileSync(join(folder, '正文', path), 'utf8')]));
 }
 
-test("the README's command makes chapters of texts in old encodings, also while Word has a document open", () => {
+test('texts in old encodings become chapters, also while Word has a document open', () => {
   const folder = temporaryFolder();
   const texts = {
     'UTF-8': Buffer.from('第一章，雨'),
@@ -33,13 +25,13 @@ test("the README's command makes chapters of texts in old encodings, also while 
   };
   for (const [name, bytes] of Object.entries(texts)) writeFileSync(join(folder, `${name}.txt`), bytes);
   writeFileSync(join(folder, '~$二章.docx'), 'the name of who has it open');
-  paste(folder);
+  makeChapters(folder);
   for (const name of Object.keys(texts)) {
     expect(readFileSync(join(folder, `${name}.md`), 'utf8'), name).toBe('# 第一章，雨');
   }
 });
 
-test('the names and links in a downloaded novel make the command neither run nor touch anything else', () => {
+test('the names and links in a downloaded novel are neither run nor followed', () => {
   const [folder, outside] = [temporaryFolder(), temporaryFolder()];
   const pandoc = `#!/bin/sh\ncat\necho "$@" >> '${outside}/asked'\necho '{"blocks":[]}'`;
   writeFileSync(join(outside, 'pandoc'), pandoc, { mode: 0o755 });
@@ -48,7 +40,7 @@ test('the names and links in a downloaded novel make the command neither run nor
   writeFileSync(join(folder, '一.txt'), '');
   symlinkSync(join(outside, 'new'), join(folder, '一.md'));
   symlinkSync(join(outside, 'secret'), join(folder, '二.txt'));
-  paste(folder, `${outside}:${process.env.PATH}`);
+  makeChapters(folder, `${outside}:${process.env.PATH}`);
   expect(readFileSync(join(outside, 'asked'), 'utf8')).toContain(
     ` json ${realpathSync(join(folder, '--lua-filter=a.docx'))}\n`,
   );
@@ -60,8 +52,8 @@ test('a book in one file becomes volumes and chapters', () => {
   const book =
     '渡口\r\n第一卷 雨夜\r\n　　第一章\r\n第三章他写得很差。\r\n\r\n第2章 是你？\r\n灯\r\n第二卷\r\n题记\r\n第三章归人\r\n雪\r\n第二卷 第四章\r\n月';
   writeFileSync(join(folder, '正文.txt'), book);
-  paste(folder);
-  paste(folder);
+  makeChapters(folder);
+  makeChapters(folder);
   expect(chaptersIn(folder)).toEqual({
     '渡口.md': '渡口\r\n',
     '第一卷 雨夜/第一章.md': '# 第一章\r\n第三章他写得很差。\r\n\r\n',
@@ -86,7 +78,7 @@ test.skipIf(!hasPandoc)(
     const input = '<h2>第一章 雨</h2><p>　　“走吧。”——*她*</p><p>灯……</p><p></p><p>1. 船</p>';
     const options = ['-f', 'html+empty_paragraphs', '-t', 'docx+empty_paragraphs', '-o', '一.docx'];
     execFileSync('pandoc', options, { cwd: folder, input });
-    paste(folder);
+    makeChapters(folder);
     expect(readFileSync(join(folder, '一.md'), 'utf8')).toBe('# 第一章 雨\n　　“走吧。”——*她*\n灯……\n\n1. 船\n');
   },
 );
@@ -103,6 +95,6 @@ test.skipIf(!hasPandoc)('an exported Word document comes back chapter by chapter
     writeFileSync(join(book, '正文', path), text);
   }
   exportBook({ bookRoot: book, bookTitle: '渡口', format: 'docx', outputPath: join(folder, '正文.docx'), prompts: {} });
-  paste(folder);
+  makeChapters(folder);
   expect(chaptersIn(folder)).toEqual({ '渡口.md': '渡口\n', ...chapters });
 });

@@ -1,0 +1,102 @@
+// npm run chapters FOLDER: makes chapters of the TXT and Word files in a book's folder. These stay as they are, and so do
+// the chapters that are there already.
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, lstatSync, mkdirSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { stop } from './setup.mjs';
+
+const NUMBER = '[\\d零一二两三四五六七八九十百千]+';
+/** A line that is only the name of a chapter or volume, and no sentence that begins with one. */
+const HEADING = new RegExp(`^[^\\S\\n]*(?=第${NUMBER}[卷章](\\s|：|$|.{0,30}[^\\s。！？…”]$))`, 'gm');
+/** Stands for an empty paragraph of a Word document, which pandoc would leave out. */
+const EMPTY_LINE = '\uE000';
+
+const given = process.argv[2];
+if (!given) stop('请在后面加上书的文件夹，例如：npm run chapters "D:\\小说\\渡口"');
+const book = resolve(process.env.INIT_CWD ?? '.', given);
+if (!look(book)?.isDirectory()) stop(`没有找到这个文件夹：${book}`);
+
+let made = 0;
+for (const file of readdirSync(book, { recursive: true })) {
+  const name = file.replace(/[.](txt|docx)$/i, '');
+  // The whole book may lie in one file.
+  const isBook = name === '正文';
+  const isThere = look(join(book, isBook ? name : `${name}.md`));
+  // Word keeps a file "~$…" beside each document that is open.
+  if (name === file || file.includes('~$') || isThere || !look(join(book, file)).isFile()) continue;
+  const text = textOf(join(book, file));
+  if (isBook) split(text);
+  else save(`${name}.md`, text.replace(/^\s*##? /, '# '));
+}
+console.log(made > 0 ? `做好了 ${made} 章，原来的文件没有动。` : '没有找到还要转换的 TXT 或 Word 文档。');
+
+function look(path) {
+  return lstatSync(path, { throwIfNoEntry: false });
+}
+
+/** Chapters with the same name become one. */
+function save(relPath, text) {
+  appendFileSync(join(book, relPath), text);
+  made++;
+}
+
+/** The text of a document, with a "#" before its headings. */
+function textOf(file) {
+  const text = /x$/i.test(file) ? readWord(file) : decode(readFileSync(file));
+  return /^#+ /m.test(text) ? text : text.replace(HEADING, '# ');
+}
+
+function decode(bytes) {
+  const read = (encoding) => new TextDecoder(encoding).decode(bytes);
+  if (bytes[0] === 0xff) return read('utf-16le');
+  const text = read('utf-8');
+  if (!text.includes('\uFFFD')) return text;
+  return read(read('big5').includes('，') ? 'big5' : 'gb18030');
+}
+
+function readWord(file) {
+  const word = JSON.parse(pandoc('', '-f', 'docx+empty_paragraphs', '-t', 'json', realpathSync(file)));
+  for (const { t, c } of word.blocks) {
+    if (t === 'Header') c[2].unshift({ t: 'Str', c: `${'#'.repeat(c[0])} ` });
+    if (t === 'Para' && c.length === 0) c.push({ t: 'Str', c: EMPTY_LINE });
+  }
+  const text = pandoc(JSON.stringify(word), '-s', '-f', 'json', '-t', 'plain');
+  return text.replace(/\n+/g, '\n').replaceAll(EMPTY_LINE, '');
+}
+
+function pandoc(input, ...options) {
+  try {
+    return execFileSync('pandoc', ['--wrap=none', ...options], { input, encoding: 'utf8', maxBuffer: 1e9 });
+  } catch (error) {
+    if (error.code !== 'ENOENT') throw error;
+    return stop('读 Word 文档要先安装 pandoc：https://pandoc.org');
+  }
+}
+
+/** Makes volumes and chapters of a whole book, in its order. */
+function split(text) {
+  const orderByDir = { 正文: [] };
+  let folder = '正文';
+  for (const part of text.trimStart().split(/^# 第.+章/m.test(text) ? /^(?=# )/m : /^(?=##? )/m)) {
+    const [heading, ...prose] = part.trim().split('\n');
+    const title =
+      heading
+        .replace(/[#*/:<>?|"\\]/g, ' ')
+        .replace(/^[\s.]+/, '')
+        .slice(0, 60)
+        .trim() || '无题';
+    const isVolume = /^#[^章]*$/.test(heading) && (prose.length === 0 || /第.+卷/.test(heading));
+    if (isVolume) {
+      orderByDir.正文.push(title);
+      folder = `正文/${title}`;
+      orderByDir[folder] = [];
+    }
+    mkdirSync(join(book, folder), { recursive: true });
+    if (isVolume && prose.length === 0) continue;
+    save(`${folder}/${title}.md`, part.replace(/^##/, '#'));
+    orderByDir[folder].push(`${title}.md`);
+  }
+  const config = join(book, '.quilvane');
+  if (!mkdirSync(config, { recursive: true })) return;
+  writeFileSync(join(config, 'order.json'), JSON.stringify({ version: 1, updatedAt: new Date(), orderByDir }));
+}
