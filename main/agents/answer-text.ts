@@ -18,4 +18,9 @@ export class AnswerText {
     this.text += kept;
     this.#passOn?.(kept);
   }
+
+  /** Forgets the end of the text. */
+  takeBack(end: string): void {
+    this.text = this.text.slice(0, this.text.length - end.length);
+  }
 }

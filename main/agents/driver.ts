@@ -46,6 +46,8 @@ export interface CliTurnInput extends CliRunInput {
   /** The agent that the caller keeps was closed. */
   onAcpClientRetired(): void;
   onDelta(text: string): void;
+  /** The tool begins anew with what it has said last. */
+  onTakenBack(text: string): void;
   onThought(text: string): void;
   /** A step whose id is known already replaces the earlier one. */
   onToolStep(step: ToolStep): void;

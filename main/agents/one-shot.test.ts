@@ -74,6 +74,7 @@ const thinks = (thinking: string) => delta({ type: 'thinking_delta', thinking })
 const starts = (id: string) => stream({ type: 'message_start', message: { id } });
 const message = (id: string | undefined, ...content: object[]) => ({ type: 'assistant', message: { id, content } });
 const text = (value: string) => ({ type: 'text', text: value });
+const RETRY = { type: 'system', subtype: 'api_retry', attempt: 1, error_status: null };
 const thinking = (value: string) => ({ type: 'thinking', thinking: value });
 
 test.each<[what: string, lines: unknown[], answer: object]>([
@@ -86,6 +87,16 @@ test.each<[what: string, lines: unknown[], answer: object]>([
     'told message by message',
     [message('a', text('雨')), message('a', text('雨停')), message('b', text('天亮'))],
     { text: '雨停\n\n天亮' },
+  ],
+  [
+    'begun anew, as the connection broke',
+    [starts('a'), says('雨'), stream({ type: 'message_stop' }), RETRY, RETRY, starts('b'), says('雨停')],
+    { text: '雨停' },
+  ],
+  [
+    'written on after a tool, for which the service was busy',
+    [starts('a'), says('先读。'), { type: 'user', message: { content: [] } }, RETRY, starts('b'), says('雨停')],
+    { text: '先读。雨停' },
   ],
   ['told at the end', [{ type: 'result', result: ' 雨停 ' }, 'no JSON object', { type: 'system' }], { text: '雨停' }],
   [

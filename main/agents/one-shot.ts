@@ -8,6 +8,7 @@ export interface OneShotRun extends Required<Pick<CliProcessOptions, 'cwd' | 'en
   args: readonly string[];
   prompt: string;
   onDelta(text: string): void;
+  onTakenBack?(text: string): void;
   onThought?(text: string): void;
   onToolStep?(step: ToolStep): void;
 }

@@ -34,6 +34,9 @@ export function turnOf(instance: CliInstance, given: Partial<CliTurnInput> = {})
     onDelta: (text) => {
       heard.text += text;
     },
+    onTakenBack: (text) => {
+      heard.text = heard.text.slice(0, -text.length);
+    },
     onThought: (text) => {
       heard.thought += text;
     },

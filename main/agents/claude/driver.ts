@@ -42,7 +42,7 @@ export class ClaudeCliDriver implements CliDriver {
   }
 
   async runChatTurn(input: CliTurnInput): Promise<CliTurnResult> {
-    const { instance, cwd, signal, onDelta, onThought, onToolStep } = input;
+    const { instance, cwd, signal, onDelta, onTakenBack, onThought, onToolStep } = input;
     const command = commandOf(instance);
     const [, choice] = modelArgs(input);
     // Other users of the computer can read arguments, so the token goes through a file that only the writer can read.
@@ -60,7 +60,7 @@ export class ClaudeCliDriver implements CliDriver {
       ];
       const prompt = formatExternalCliPrompt(input);
       const run = { command, args, cwd, env: this.#envOf(instance), prompt, signal };
-      return await executeClaudeStream({ ...run, onDelta, onThought, onToolStep });
+      return await executeClaudeStream({ ...run, onDelta, onTakenBack, onThought, onToolStep });
     } finally {
       await rm(folder, { recursive: true, force: true }).catch(() => {});
     }

@@ -17,6 +17,8 @@ export async function executeClaudeStream(run: OneShotRun): Promise<CliTurnResul
   const { command, args, cwd, env, signal, prompt, onToolStep } = run;
   const streamed = new AnswerText(run.onDelta);
   const thoughts = new ThoughtStream(run.onThought);
+  /** What has been streamed of the present message. */
+  let said = '';
   const messages: string[] = [];
   const steps = new Map<string, ToolStep>();
   let resultText = '';
@@ -30,7 +32,16 @@ export async function executeClaudeStream(run: OneShotRun): Promise<CliTurnResul
     // This also ends the tool, which may want to go on trying.
     if (line.error !== undefined) throw failed(line.error);
     thoughts.add(line);
-    if (line.textDelta) streamed.add(line.textDelta);
+    if (line.isMessageStart || line.isTurnBoundary) said = '';
+    if (line.isRetry && said) {
+      streamed.takeBack(said);
+      run.onTakenBack?.(said);
+      said = '';
+    }
+    if (line.textDelta) {
+      streamed.add(line.textDelta);
+      said += line.textDelta;
+    }
     if (line.snapshotText) addSnapshot(messages, line.snapshotText);
     resultText = line.resultText ?? resultText;
     line.toolSteps?.forEach(tell);

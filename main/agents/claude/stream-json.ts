@@ -8,6 +8,8 @@ export interface ClaudeStreamLineInfo {
   /** A message of the model begins or ends. */
   isMessageStart?: boolean;
   isMessageStop?: boolean;
+  /** The connection broke, and the model is asked again for its whole message. */
+  isRetry?: boolean;
   /** The tools have answered, so the model begins anew. */
   isTurnBoundary?: boolean;
   messageId?: string;
@@ -38,6 +40,7 @@ export function parseClaudeStreamJsonLine(line: string): ClaudeStreamLineInfo {
   if (event.subtype === 'api_retry' && event.error_status === 401 && Number(event.attempt) > 2) {
     return { error: `401 ${event.error}` };
   }
+  if (event.subtype === 'api_retry') return { isRetry: true };
   if (type === 'stream_event') return isPlainObject(event.event) ? messageEvent(event.event) : {};
   if (type === 'assistant' && isPlainObject(message)) return assistantMessage(message);
   if (type === 'user' && isPlainObject(message)) {

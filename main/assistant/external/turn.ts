@@ -95,6 +95,7 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
       },
       onAcpClientRetired: () => forgetAgent(entry),
       onDelta: asked.onDelta,
+      onTakenBack: asked.onTakenBack,
       onThought: asked.onThought,
       onToolStep: asked.onToolStep,
       onPermissionRequest: (request) => evaluateAcpPermission(entry, turn, request, emit),
