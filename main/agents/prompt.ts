@@ -19,12 +19,17 @@ export function formatExternalCliPrompt({ systemPrompt = '', historyMessages = [
   ].join('\n\n');
 }
 
-/** The newest messages have the most room. The first one may sum up everything before it, and so has as much. */
+/**
+ * The newest messages have the most room, and the last answer all of it: most questions are about that. The first
+ * message may sum up everything before it.
+ */
 function recentHistory(messages: CliTurnInput['historyMessages']): string[] {
   const taken: string[] = [];
+  const lastAnswer = messages.findLast(({ role }) => role === 'assistant');
   let room = MAX_HISTORY_CHARS;
   for (const message of messages.toReversed()) {
-    const max = room > 0 || message === messages[0] ? MAX_MESSAGE_CHARS : MAX_SHORT_CHARS;
+    const isRoomy = room > 0 || message === messages[0];
+    const max = message === lastAnswer ? room : isRoomy ? MAX_MESSAGE_CHARS : MAX_SHORT_CHARS;
     const snippet = withoutMiddle(message.content.trim(), max);
     if (!snippet) continue;
     const entry = `${message.role === 'user' ? '作者' : '助手'}：${snippet}`;
