@@ -6,6 +6,8 @@ export const MAX_HISTORY_MESSAGES = 14;
 export const MAX_SUMMARY_CHARS = 3000;
 
 const MAX_MESSAGE_CHARS = 4000;
+/** Most questions are about the last answer, which may be the outline of a whole novel. */
+const MAX_LAST_ANSWER_CHARS = 12_000;
 
 /** The conversation so far as a model gets it: what was summarised, and the last messages. */
 export function formatHistoryMessages(
@@ -19,10 +21,17 @@ export function formatHistoryMessages(
         { role: 'assistant', content: '已了解上述历史创作背景与已确认决定。' },
       ]
     : [];
-  return [...opening, ...messages.slice(-MAX_HISTORY_MESSAGES).flatMap((message) => toHistory(message) ?? [])];
+  const lastAnswer = messages.findLast(({ role }) => role === 'assistant');
+  const last = messages.slice(-MAX_HISTORY_MESSAGES).flatMap((message) => {
+    return toHistory(message, message === lastAnswer ? MAX_LAST_ANSWER_CHARS : MAX_MESSAGE_CHARS) ?? [];
+  });
+  return [...opening, ...last];
 }
 
-function toHistory({ kind, role, text, attachments, fileChanges }: AssistantMessage): HistoryMessage | null {
+function toHistory(
+  { kind, role, text, attachments, fileChanges }: AssistantMessage,
+  maxChars: number,
+): HistoryMessage | null {
   if (kind === 'compact' || kind === 'handoff' || role === 'system') return null;
   const notes =
     role === 'user'
@@ -37,7 +46,7 @@ function toHistory({ kind, role, text, attachments, fileChanges }: AssistantMess
               `${relPath}(+${addedLines}/-${removedLines}${undone ? ',已撤回' : ''})`,
           ),
         );
-  return { role, content: withoutMiddle(text, MAX_MESSAGE_CHARS) + notes };
+  return { role, content: withoutMiddle(text, maxChars) + notes };
 }
 
 const noteOf = (name: string, items: readonly string[] = []) =>

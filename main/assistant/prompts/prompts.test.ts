@@ -145,10 +145,11 @@ test('the history is what was said last, and a summary of the rest', () => {
   expect(formatHistoryMessages(messages, '  ')).toHaveLength(12);
 });
 
-test('a long answer can be continued where it ended', () => {
+test('of a long answer the beginning and the end are kept, and the last one as a whole', () => {
   const text = `开头${'雨'.repeat(9000)}结尾`;
   const answer: AssistantMessage = { id: '', kind: 'chat', role: 'assistant', text, createdAt: '' };
-  const { content } = formatHistoryMessages([answer], '')[0]!;
+  expect(formatHistoryMessages([answer], '')[0]!.content).toBe(text);
+  const { content } = formatHistoryMessages([answer, { ...answer, text: '好' }], '')[0]!;
   expect(content).toMatch(/^开头雨+\n（中间部分没有附上）\n雨+结尾$/);
   expect(content.length).toBeLessThan(4020);
 });
