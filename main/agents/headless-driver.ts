@@ -6,7 +6,7 @@ import { namedModel } from './chosen-model';
 import type { CliDriver, CliExpansionInput, CliExpansionResult, CliTurnInput, CliTurnResult } from './driver';
 import { buildExternalCliEnv } from './environment';
 import { HeadlessOutput } from './headless-output';
-import { SILENCE_MS } from './one-shot';
+import { SILENCE_MS, withSignsOfLife } from './one-shot';
 import { askVersion, readyMessage } from './probe';
 import { expansionPrompt, formatExternalCliPrompt } from './prompt';
 
@@ -51,7 +51,7 @@ export class HeadlessTemplateDriver implements CliDriver {
     const { args = [], expansionArgs = [] } = instance.customConfig ?? {};
     const template = expansionArgs.length > 0 ? expansionArgs : args;
     const prompt = expansionPrompt(input, takesSystemPrompt(template) ? undefined : systemPrompt);
-    const text = await execute(input, template, prompt, { cwd, onDelta });
+    const text = await withSignsOfLife(execute(input, template, prompt, { cwd, onDelta }), onDelta);
     return withoutUndefined({ text, model: namedModel(input).model, provider: instance.id });
   }
 }

@@ -223,7 +223,7 @@ test.each(['claude', 'codex', 'mine'] as const)('%s says why it failed', async (
   await tool.hasEnded();
 });
 
-test.each(['claude', 'codex'] as const)('%s says that it is at work on a passage', async (id) => {
+test.each(['claude', 'codex', 'mine'] as const)('%s says that it is at work on a passage', async (id) => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());
   tool.play({ run: [] });

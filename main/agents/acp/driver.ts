@@ -14,6 +14,7 @@ import type {
   CliTurnInput,
   CliTurnResult,
 } from '../driver';
+import { withSignsOfLife } from '../one-shot';
 import { readyMessage } from '../probe';
 import { probeFolder } from '../probe-folder';
 import { expansionPrompt, formatExternalCliPrompt } from '../prompt';
@@ -133,7 +134,8 @@ export class AcpGenericDriver implements CliDriver {
       const session = await openAcpSession(client, { signal });
       const model = await applyAcpModelAndEffort(session, input);
       const prompt = withoutMentions(instance, expansionPrompt(input, input.systemPrompt));
-      const { text } = await client.prompt(session.sessionId, prompt, { signal, timeoutMs: TURN_TIMEOUT });
+      const answer = client.prompt(session.sessionId, prompt, { signal, timeoutMs: TURN_TIMEOUT });
+      const { text } = await withSignsOfLife(answer, input.onChunk);
       return withoutUndefined({ text: text.trim(), model, provider: instance.id });
     } catch (error) {
       throw this.#explained(client, instance, error);
