@@ -222,10 +222,12 @@ function headersFor(protocol: ApiProtocol, apiKey: string): Record<string, strin
   return apiKey ? { authorization: `Bearer ${apiKey}` } : {};
 }
 
-/** Only a failed connection has a cause, which says why. Whatever else fails here has a message for the writer. */
+/** Only a failed connection has a cause, which says why. Most of what else fails here has a message for the writer. */
 function reasonOf(error: unknown): string {
   const { message, cause } = error as Error;
-  return cause instanceof Error ? `连不上服务，请检查网络和接口地址（${cause.message || message}）` : message;
+  if (cause instanceof Error) return `连不上服务，请检查网络和接口地址（${cause.message || message}）`;
+  // So Node says that an answer has broken off.
+  return message === 'aborted' ? '连接中断了，请重试。' : message;
 }
 
 /** What a server says of its refusal; empty when that is long or cannot be read. Some servers repeat the key. */

@@ -5,6 +5,8 @@ import { textWithin } from '../../text-within';
 const MAX_ERROR_BYTES = 512 * 1024;
 /** A whole chapter, sent at once as the argument of a tool, takes less. */
 const MAX_EVENT_BYTES = 2 * 2 ** 20;
+/** It comes from a wrong address, and from networks that want people to log in first. */
+const WEB_PAGE = '收到的是网页，不是回答。请检查接口地址；酒店等处的网络，请先在浏览器里登录';
 const TOO_LONG = '服务返回的内容过长，已停止接收';
 
 /** Some servers send what went wrong as a successful answer, which the libraries would take for an empty stream. */
@@ -20,7 +22,8 @@ export const fetchStream: typeof fetch = async (address, init) => {
   const { value = [] } = await reader.read();
   void reader.cancel();
   if (/^\s*(error:\s*)?[{[<]/.test(Buffer.from(value).toString('latin1'))) {
-    throw new Error(await textWithin(MAX_ERROR_BYTES, events, TOO_LONG));
+    const text = await textWithin(MAX_ERROR_BYTES, events, TOO_LONG);
+    throw new Error(/^\s*</.test(text) ? WEB_PAGE : text);
   }
   return new Response(events.pipeThrough(soundEvents()), answer);
 };
