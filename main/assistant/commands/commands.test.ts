@@ -186,6 +186,19 @@ test('a stopped compaction changes nothing', async () => {
 });
 
 test.each([
+  { status: 429, json: {} },
+  { text: '{"summary":"定', cut: true },
+  { thinking: '想', tooLong: true },
+  { text: '' },
+])('a model that answers with %j costs nothing of the conversation', async (failure) => {
+  await send('问');
+  model.script.push(failure);
+  await expect(send('/compact')).rejects.toThrow();
+  const { activeThread, busy } = await assistant.getState(scope());
+  expect([activeThread.messages.length, busy, existsSync(join(book, '创作日志.md'))]).toEqual([2, false, false]);
+});
+
+test.each([
   ['{"summary":" a ","logTitle":" t ","logBullets":"- x"}', { summary: 'a', logTitle: 't', logBullets: '- x' }],
   ['```\n{"summary":"a\\nb"}\n```', { summary: 'a\nb', logTitle: '会话压缩归档', logBullets: '- a b' }],
   ['好的：\n{"summary":"a\n说\\"b\\""}', { summary: 'a\n说"b"', logTitle: '会话压缩归档', logBullets: '- a 说"b"' }],

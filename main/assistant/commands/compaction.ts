@@ -87,7 +87,7 @@ async function replaceBySummary(services: CompactionServices, entry: BookEntry, 
   store.saveThread(thread);
 }
 
-/** Returns an empty text when no model can be asked or none answers. Rejects only when the writer stops it. */
+/** Returns an empty text when there is no model to ask. One that fails must not cost the conversation, so that rejects. */
 async function askForSummary(
   { resolveCompactConnection, signal }: CompactionServices,
   { store, bookTitle }: BookEntry,
@@ -96,7 +96,7 @@ async function askForSummary(
   try {
     const connection = await resolveCompactConnection();
     if (!connection.hasApiKey && !connection.apiKeyOptional) return '';
-    const { text } = await runEngineAssistantTurn({
+    const { text, isCut } = await runEngineAssistantTurn({
       connection,
       systemPrompt: SYSTEM_PROMPT,
       historyMessages: [],
@@ -105,12 +105,12 @@ async function askForSummary(
         `历史对话：\n${historyText(store.getActiveThread())}`,
       ].join('\n\n'),
       maxToolRounds: 1,
-      signal: AbortSignal.any([signal, timeLimit(TIME_LIMIT_MS)]),
+      signal: AbortSignal.any([signal, timeLimit(TIME_LIMIT_MS, '会话压缩请求超时')]),
     });
+    if (isCut || !text.trim()) throw new Error('模型没有写完摘要，请重试，或换一个模型。');
     return text.trim();
-  } catch {
-    if (signal.aborted) throw new Error('已停止会话压缩');
-    return '';
+  } catch (error) {
+    throw signal.aborted ? new Error('已停止会话压缩') : error;
   }
 }
 

@@ -54,4 +54,6 @@ export interface EngineTurnResult {
   /** Everything that the model has written in this turn, also between its tool calls. */
   text: string;
   thought: string;
+  /** The model had no room left for the rest. The text tells the writer so. */
+  isCut?: boolean;
 }

@@ -61,7 +61,7 @@ export async function runTurn<Context>(options: EngineTurnOptions<Context>): Pro
     }
     if (answer.calls.length === 0) {
       if (answer.isCut) write(CUT_OFF);
-      return turn;
+      return { ...turn, isCut: answer.isCut };
     }
 
     const content: ToolResult[] = [];
