@@ -73,6 +73,14 @@ describe('a change made elsewhere', () => {
     expect(buffer.content).toBe('甲子丙丁');
   });
 
+  test('leaves the caret in its line when lines around it have changed', () => {
+    const { view, changeElsewhere } = open('甲来了。\n雪落了一夜。\n甲走了。');
+    view.dispatch({ selection: { anchor: 11 } });
+    changeElsewhere('丙来了。\n雪落了一夜。\n丙走了。\n天亮了。');
+    const { head } = view.state.selection.main;
+    expect([view.state.doc.toString(), head]).toEqual(['丙来了。\n雪落了一夜。\n丙走了。\n天亮了。', 11]);
+  });
+
   test('takes the steps with it whose place it has changed, and leaves the others', () => {
     const { view, buffer, type, changeElsewhere } = open('第一段。\n第二段。\n第三段。');
     type(14, '甲');

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import { computeLineDiff, splitNormalizedLines, withoutColorTags } from './line-diff';
+import { dice } from '../../tests/dice';
+import { computeLineChanges, computeLineDiff, splitNormalizedLines, withoutColorTags } from './line-diff';
 
 const numbered = (count: number, name: string) => Array.from({ length: count }, (_, i) => `${name}${i}`);
 const shown = (...args: Parameters<typeof computeLineDiff>) =>
@@ -83,4 +84,24 @@ test('colour tags are shown only where nothing but the colour was changed', () =
     `${red('甲')}\n${red('乙')}二\n${red('丙')}`,
   );
   expect(withoutColorTags(diffLines).map(({ text }) => text)).toEqual(['甲', '乙一', '丙', '乙二', red('丙')]);
+});
+
+test('the changes of lines make the one text into the other, in order and without touching what stays', () => {
+  const roll = dice(1);
+  const text = () => Array.from({ length: roll(9) }, () => ['', '\n', '一', '二', '三'][roll(5)]).join('');
+  for (let round = 0; round < 5000; round++) {
+    const [before, after] = [text(), text()];
+    let made = '';
+    let done = 0;
+    for (const { from, to, insert } of computeLineChanges(before, after)) {
+      expect(from >= done && to >= from && to <= before.length).toBe(true);
+      made += before.slice(done, from) + insert;
+      done = to;
+    }
+    expect([before, made + before.slice(done)]).toEqual([before, after]);
+  }
+  expect(computeLineChanges('甲来\n乙\n甲走', '丙来\n乙\n丁\n丙走')).toEqual([
+    { from: 0, to: 1, insert: '丙' },
+    { from: 5, to: 6, insert: '丁\n丙' },
+  ]);
 });

@@ -1,4 +1,5 @@
 import { stripInlineColorTags } from './color-marks';
+import { computeMinimalStringDiff, type StringChange } from './minimal-diff';
 
 export interface DiffLine {
   type: 'context' | 'add' | 'del';
@@ -70,6 +71,43 @@ export function computeLineDiff(
       Math.max(1, Math.trunc(maxLines)),
     ),
   };
+}
+
+/**
+ * The replacements that turn one text into another, from its beginning to its end. Lines that both have stay in their
+ * place, and of a changed line what it still begins and ends with.
+ */
+export function computeLineChanges(before: string, after: string): StringChange[] {
+  const whole = computeMinimalStringDiff(before, after);
+  if (!whole) return [];
+  let at = startOfLine(before, whole.from);
+  const end = endOfLine(before, whole.to);
+  const linesOf = (text: string) => text.slice(at, text.length - before.length + end).split('\n');
+  const changes: StringChange[] = [];
+  const replace = (old: string, now: string) => {
+    const change = computeMinimalStringDiff(old, now);
+    if (change) changes.push({ ...change, from: at + change.from, to: at + change.to });
+    at += old.length;
+  };
+  let old: string[] = [];
+  let now: string[] = [];
+  for (const { type, text } of [...diffMiddle(linesOf(before), linesOf(after)), unchanged('')]) {
+    if (type === 'del') old.push(`${text}\n`);
+    else if (type === 'add') now.push(`${text}\n`);
+    else {
+      if (old.length === now.length) for (const [index, line] of old.entries()) replace(line, now[index]!);
+      else replace(old.join(''), now.join(''));
+      old = [];
+      now = [];
+      at += text.length + 1;
+    }
+  }
+  // The last line has no line break of its own. When it comes or goes, the one before it does too.
+  const last = changes.at(-1)!;
+  if (last.to > end) {
+    changes[changes.length - 1] = { from: last.from - 1, to: last.to - 1, insert: `\n${last.insert}`.slice(0, -1) };
+  }
+  return changes;
 }
 
 /**

@@ -1,4 +1,4 @@
-interface StringChange {
+export interface StringChange {
   from: number;
   to: number;
   insert: string;
