@@ -1,5 +1,5 @@
-import { existsSync, statSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import type { RenamePair } from '#shared/records/workspace';
 import { isPlainObject } from '#shared/values';
 import { attempt } from '../attempt';
@@ -45,6 +45,14 @@ export class MovedBooks {
     return ordered;
   }
 
+  /** Where a book is that is no longer at this path, if its folder only got another name. */
+  findRenamed(bookRoot: string): string | undefined {
+    const folder = existsSync(bookRoot) ? undefined : this.#load().get(bookRoot);
+    if (!folder) return undefined;
+    const beside = attempt(() => readdirSync(dirname(bookRoot))) ?? [];
+    return beside.map((name) => join(dirname(bookRoot), name)).find((path) => folderAt(path) === folder);
+  }
+
   /** A file that cannot be parsed counts as empty. */
   #load(): Map<string, unknown> {
     const stored = readJson(this.file);
@@ -56,5 +64,6 @@ export class MovedBooks {
 const folderAt = (path: string): string | undefined =>
   attempt(() => {
     const { ino, birthtimeNs } = statSync(path, { bigint: true });
-    return `${ino}:${birthtimeNs}`;
+    // Disks that don't know the birth also don't tell a new folder from a deleted one.
+    return birthtimeNs ? `${ino}:${birthtimeNs}` : undefined;
   });

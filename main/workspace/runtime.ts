@@ -111,7 +111,14 @@ export class WorkspaceRuntimeController {
     // The page still keeps drafts for the old place. They follow when the writer opens the book at the new one.
     if (root && !existsSync(root)) return;
     followUp('following moved books', () => {
-      const { books } = listBookshelfBookRoots(this.deps.settings);
+      const { settings } = this.deps;
+      const { standaloneBookPaths = [], recentWorkspaces } = settings.load();
+      // The shelf shows the books of a vault by whatever name they have, the others only where they were.
+      for (const path of [...standaloneBookPaths, ...recentWorkspaces.map((recent) => recent.path)]) {
+        const renamed = this.deps.movedBooks.findRenamed(path);
+        if (renamed) settings.addStandaloneBookPath(renamed);
+      }
+      const { books } = listBookshelfBookRoots(settings);
       const open = root ? listWorkspaceBooks(root).books : [];
       const moved = this.deps.movedBooks.find(
         [...books, ...open].map(({ bookRoot }) => bookRoot),
