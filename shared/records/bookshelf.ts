@@ -38,6 +38,8 @@ export interface BookshelfCatalog {
   defaultVaultName?: string;
   /** The vault that the writer chose, when its folder is gone: moved, or on a disk that is not connected. */
   missingVaultPath?: string;
+  /** The imported books whose folders are gone. */
+  missingBookPaths?: string[];
   books: BookshelfEntry[];
 }
 

@@ -1,4 +1,4 @@
 export { listBookshelfCatalog } from './catalog';
 export { createDemoVaultWorkspace, seedDemoBookInDefaultPrimaryVault } from './default-vault';
 export { registerBookshelfIpcHandlers } from './operations';
-export { assertRegisteredBookshelfBook, listBookshelfBookRoots } from './shelf';
+export { assertRegisteredBookshelfBook, forgetBook, listBookshelfBookRoots } from './shelf';

@@ -23,6 +23,7 @@ interface ShelfBooks {
   primaryVaultPath: string | null;
   primaryVaultName: string | null;
   missingVaultPath?: string;
+  missingBookPaths?: string[];
   books: BookshelfBook[];
 }
 
@@ -46,10 +47,12 @@ export function listBookshelfBookRoots(settingsStore: AppSettingsStore): ShelfBo
     add({ id: '.', ...place, workspaceMode: 'single-book', source: 'standalone' });
   }
   const chosen = settings.primaryVaultPath;
+  const missingBookPaths = settings.standaloneBookPaths?.filter((path) => !tryCanonicalizeExistingDir(path)) ?? [];
   return {
     primaryVaultPath: vault,
     primaryVaultName: vault && folderName(vault),
     ...(chosen && !tryCanonicalizeExistingDir(chosen) && { missingVaultPath: chosen }),
+    ...(missingBookPaths.length > 0 && { missingBookPaths }),
     books: [...books.values()],
   };
 }

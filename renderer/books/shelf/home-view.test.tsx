@@ -114,8 +114,11 @@ test('the focus that goes with a book goes to the next one', async () => {
   await vi.waitFor(() => expect(document.activeElement).toHaveProperty('title', '打开《丙》'));
 });
 
-test('a shelf whose folder is missing does not call itself empty', async () => {
-  await act(() => useWorkspaceStore.setState({ bookshelfCatalog: { ...shelf(), missingVaultPath: '/移动硬盘/书库' } }));
-  expect(document.querySelector('.home')!.textContent).toContain('/移动硬盘/书库');
+test.each([
+  [{ missingVaultPath: '/移动硬盘/书库' }, '/移动硬盘/书库'],
+  [{ missingBookPaths: ['/移动硬盘/长夜'] }, '《长夜》'],
+])('a shelf without %o does not call itself empty', async (missing, named) => {
+  await act(() => useWorkspaceStore.setState({ bookshelfCatalog: { ...shelf(), ...missing } }));
+  expect(document.querySelector('.home')!.textContent).toContain(named);
   expect(document.querySelector('.shelf-empty')).toBeNull();
 });
