@@ -1,8 +1,12 @@
 let isFinger = false;
 
-/** To be called once for a page, so that `isAskedByKey` can tell fingers from keys. */
+/** To be called once for a page, so that `isAskedByKey` and the styles can tell fingers from keys and the mouse. */
 export function followFingers(): void {
-  window.addEventListener('pointerdown', ({ pointerType }) => (isFinger = pointerType !== 'mouse'), true);
+  const pressed = ({ pointerType }: PointerEvent) => {
+    isFinger = pointerType !== 'mouse';
+    document.documentElement.toggleAttribute('data-finger', pointerType === 'touch');
+  };
+  window.addEventListener('pointerdown', pressed, true);
   window.addEventListener('keydown', () => (isFinger = false), true);
 }
 

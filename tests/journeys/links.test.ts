@@ -117,3 +117,13 @@ test('a passage is coloured and planted as a hint, and the ledger leads back to 
   writeFileSync(join(dirname(ledger), 'book.json'), JSON.stringify({ version: 1, dailyWordGoal: 1234, ...editor }));
   await page.getByText('/ 1,234').waitFor();
 });
+
+test('a finger presses no button that comes up only below it, such as the one that deletes a hint', async () => {
+  await tab('温伯').click();
+  const session = await page.context().newCDPSession(page);
+  const { x, y } = (await page.getByTitle('删除伏笔').boundingBox())!;
+  await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 9, y: y + 9 }] });
+  await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  await tab('第1章 借灯').and(page.locator('[aria-selected=true]')).waitFor();
+  await page.getByText('红线是父亲的手法').waitFor();
+});
