@@ -80,7 +80,8 @@ export class EntityGraphView {
     this.#kit.d3Force('middle', (alpha) => this.#pullTogether(alpha));
     this.#resizing.observe(host);
     document.addEventListener('visibilitychange', () => this.#measure(), this.#listening);
-    host.addEventListener('pointerleave', () => this.#leave(), this.#listening);
+    // A finger leaves as soon as it has tapped a note, and the kit looks only in the next frame which one that was.
+    host.addEventListener('pointerleave', () => requestAnimationFrame(() => this.#leave()), this.#listening);
     // A dragged note follows the pointer out of the graph.
     for (const type of ['pointermove', 'pointerup']) {
       document.addEventListener(type, () => this.#wake(), this.#listening);

@@ -63,7 +63,17 @@ test('a note under the pointer is described, and opens when it is pressed', asyn
   await main.locator('.cm-content:focus').waitFor();
   await main.getByRole('tab', { name: '人物与设定关系图谱' }).click();
 
-  // The keys open it, too.
+  // A finger opens it, too.
+  await hoverNote();
+  const { x, y, width, height } = (await main.locator('.graph-stage').boundingBox())!;
+  const screen = await main.context().newCDPSession(main);
+  const touchPoints = [{ x: x + width / 2, y: y + height / 2 - 13 }];
+  await screen.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints });
+  await screen.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  await main.locator('.cm-content:focus', { hasText: '守灯塔的老人' }).waitFor();
+  await main.getByRole('tab', { name: '人物与设定关系图谱' }).click();
+
+  // The keys open it as well.
   await search().fill('温');
   await search().press('Enter');
   await main.locator('.cm-content:focus', { hasText: '守灯塔的老人' }).waitFor();
