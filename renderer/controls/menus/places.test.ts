@@ -27,6 +27,12 @@ test.each<[string, Placing, typeof nowhere, object]>([
   ['beside the pointer in a high one', besideSelection(text(100, 149), { x: 400, y: 120 }), nowhere, { top: 128 }],
   ['above the pointer', besideSelection(text(0, 590), { x: 400, y: 500 }), nowhere, { left: 300, bottom: 108 }],
   ['above both', besideSelection(text(500, 540), { x: 9, y: 520 }), nowhere, { left: 12, bottom: 108 }],
+  [
+    'below the handles of what a finger has marked',
+    besideSelection(text(100, 130), { x: 400, y: 110, isByFinger: true }),
+    nowhere,
+    { top: 182 },
+  ],
   ['at the pointer', atPointer({ x: 30, y: 40 }), nowhere, { left: 30, top: 40 }],
   ['near the pointer in a corner', atPointer({ x: 990, y: 590 }), nowhere, { left: 788, top: 308 }],
 ])('it lies %s', (_, place, near, expected) => {

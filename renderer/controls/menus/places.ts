@@ -52,13 +52,18 @@ export const besideText =
 /** A selection higher than this goes on too far away from the pointer. */
 const SHORT_SELECTION = 48;
 
+/** Above and below text that a finger has marked, the browser draws a bar and handles of its own. */
+const MARKED_BY_FINGER = 44;
+
 /** Beside a short selection, so that none of it is covered, or else beside the pointer. */
 export const besideSelection =
-  (selection: Rect, { x, y }: { x: number; y: number }): Placing =>
+  (selection: Rect, { x, y, isByFinger }: { x: number; y: number; isByFinger?: boolean }): Placing =>
   (_, size, viewport) => {
     const { top, bottom } = selection.bottom - selection.top > SHORT_SELECTION ? { top: y, bottom: y } : selection;
     const left = x - size.width / 2;
-    return besideAnyText({ left, right: left, top: Math.min(y, top), bottom: Math.max(y, bottom) }, size, viewport);
+    const room = isByFinger ? MARKED_BY_FINGER : 0;
+    const text = { left, right: left, top: Math.min(y, top) - room, bottom: Math.max(y, bottom) + room };
+    return besideAnyText(text, size, viewport);
   };
 
 /** At the pointer, or as near as it fits into the window. */
