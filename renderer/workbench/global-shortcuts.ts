@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react';
+import { announceSave } from '../controls/announce';
 import { letterOf } from '../controls/shortcut';
 import { useOverlayStore } from '../state/overlay-store';
 import { usePanelStore } from '../state/panel-store';
@@ -56,7 +57,7 @@ export function useWorkbenchGlobalShortcuts(searchInput: RefObject<HTMLInputElem
         case 'toggle-board':
           return panels.toggleBottomDrawer();
         case 'save-active':
-          return void saveFile(activeRelPath!);
+          return void announceSave(saveFile(activeRelPath!));
         case 'toggle-focus':
         case 'escape':
           return panels.toggleFocusMode();
