@@ -52,7 +52,8 @@ test('a chapter is created, found again and written in without the mouse, and it
   await program.kill();
 
   await start({ home: program.home });
-  await page.getByRole('dialog', { name: '检测到上次未保存草稿' }).getByText('第01章 借灯.md · 7 字符').waitFor();
+  const question = { name: '检测到上次未保存草稿', description: /尚未写入原稿文件的草稿$/ };
+  await page.getByRole('dialog', question).getByText('第01章 借灯.md · 7 字符').waitFor();
   await page.keyboard.press('Enter');
   await page.getByRole('status').getByText('已恢复 1 份未保存草稿').waitFor();
   expect(await text()).toBe('火也行。她说。');

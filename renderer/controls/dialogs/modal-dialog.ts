@@ -39,12 +39,10 @@ export function useModalDialog(onClose: () => void) {
     element.showModal();
     opened.push(element);
     markPage();
-    const frame = requestAnimationFrame(() => {
-      focusWhenEnabled(element.querySelector('[data-autofocus]') ?? element.querySelector(FIRST_CONTROL));
-      element.querySelector<HTMLInputElement>('[data-autofocus=select]')?.select();
-    });
+    // At once: of a second focus in the dialog, a screen reader would not say any more to which dialog it belongs.
+    focusWhenEnabled(element.querySelector('[data-autofocus]') ?? element.querySelector(FIRST_CONTROL));
+    element.querySelector<HTMLInputElement>('[data-autofocus=select]')?.select();
     return () => {
-      cancelAnimationFrame(frame);
       isLeaving = true;
       opened.splice(opened.indexOf(element), 1);
       markPage();

@@ -9,6 +9,8 @@ interface ModalShellProps {
   onClose: () => void;
   title: string;
   subtitle?: string;
+  /** The id of what it asks. A screen reader says that with the title, or else the subtitle. */
+  questionId?: string;
   icon?: ReactNode;
   headerExtra?: ReactNode;
   footer?: ReactNode;
@@ -28,21 +30,27 @@ const SIZES = { sm: 'is-small', md: '', lg: 'is-large' };
 function OpenDialog({ size = 'md', className = '', bodyClassName = '', ...props }: ModalShellProps) {
   const dialog = useModalDialog(props.onClose);
   const titleId = useId();
+  const subtitleId = useId();
 
   return (
-    <dialog {...dialog} className={`dialog ${SIZES[size]} ${className}`} aria-labelledby={titleId}>
+    <dialog
+      {...dialog}
+      className={`dialog ${SIZES[size]} ${className}`}
+      aria-labelledby={titleId}
+      aria-describedby={props.questionId ?? (props.subtitle && subtitleId)}
+    >
       <div className="dialog-surface">
-        <header className="dialog-head">
+        <div className="dialog-head">
           <div className="dialog-title">
             {props.icon}
             <h2 id={titleId}>{props.title}</h2>
-            {props.subtitle && <p>{props.subtitle}</p>}
+            {props.subtitle && <p id={subtitleId}>{props.subtitle}</p>}
           </div>
           {props.headerExtra}
           <IconButton icon={X} title="关闭" aria-label={`关闭${props.title}`} onClick={props.onClose} />
-        </header>
+        </div>
         <div className={`dialog-body ${bodyClassName}`}>{props.children}</div>
-        {props.footer && <footer className="dialog-foot">{props.footer}</footer>}
+        {props.footer && <div className="dialog-foot">{props.footer}</div>}
       </div>
     </dialog>
   );
