@@ -92,7 +92,7 @@ test('the keyboard alone makes a chapter to write in and a folder', async () => 
   await page.getByPlaceholder('输入文件夹名称').waitFor();
   await page.keyboard.type('下卷');
   await press('Enter');
-  await page.locator('[role=tree]:focus [aria-selected=true]', { hasText: '下卷' }).waitFor();
+  await page.locator('[role=tree]:focus .is-current', { hasText: '下卷' }).waitFor();
 });
 
 test('each of several quick presses moves a chapter, and a double click makes one', async () => {
@@ -117,7 +117,7 @@ test('each of several quick presses moves a chapter, and a double click makes on
   await tab('第06章 归人').waitFor();
   await page.getByRole('tree').focus();
   await page.keyboard.press('ArrowUp');
-  await page.locator('[aria-selected=true]', { hasText: '第5章' }).waitFor();
+  await page.locator('.is-current', { hasText: '第5章' }).waitFor();
 });
 
 test('a folder stays in view when the long one above it closes', async () => {

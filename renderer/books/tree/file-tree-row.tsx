@@ -94,14 +94,14 @@ export const FileTreeRow = memo(function FileTreeRow({ row, mode, isOpen, isEdit
       id={props.currentId}
       data-id={node.id}
       draggable={!isEditing && canDrag(row, mode)}
-      className={`row ${isBookRoot(row, mode) ? 'is-book' : ''} ${isSystem ? 'is-system' : ''} ${props.isDragged ? 'is-dragged' : ''}`}
+      // Without `aria-selected`: Orca would take a new value for the place of the focus, which is in the text.
+      className={`row ${props.currentId ? 'is-current' : ''} ${isBookRoot(row, mode) ? 'is-book' : ''} ${isSystem ? 'is-system' : ''} ${props.isDragged ? 'is-dragged' : ''}`}
       // Otherwise the names of its buttons would be a part of its own.
       aria-label={isFolder ? `${node.name}${count > 0 ? ` ${count} 项` : ''}` : undefined}
       aria-level={level + 1}
       aria-posinset={row.index + 1}
       aria-setsize={row.siblings.length}
       aria-expanded={isFolder ? isOpen : undefined}
-      aria-selected={props.currentId !== undefined}
       aria-current={isActive || undefined}
       style={{ '--level': level, top: props.top, height: props.height } as CSSProperties}
     >
