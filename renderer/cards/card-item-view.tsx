@@ -34,7 +34,11 @@ export const CardItemView = memo(function CardItemView({ card, isFloating, canPi
   const open = () => props.onOpenDetailModal(card);
 
   return (
-    <article
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset would draw its own frame.
+    <div
+      role="group"
+      // The buttons of all cards have the same names.
+      aria-label={card.title}
       className="card"
       style={{ '--note': `var(--note-${card.color})` } as CSSProperties}
       title="双击编辑详情 · 可拖拽至故事线白板"
@@ -101,7 +105,7 @@ export const CardItemView = memo(function CardItemView({ card, isFloating, canPi
           onClose={() => setMenuOpen(false)}
         />
       )}
-    </article>
+    </div>
   );
 });
 

@@ -64,7 +64,7 @@ test('a card is written with other panels in between, and becomes a document', a
   await page.getByTitle('点击跳转到来源位置').click();
   await page.getByRole('tab', { name: '潮汐表', selected: true }).waitFor();
 
-  await page.getByLabel('卡片更多操作').click();
+  await page.getByRole('group', { name: '潮汐表' }).getByLabel('卡片更多操作').click();
   await page.getByRole('menuitem', { name: '删除卡片' }).click();
   await button('确认删除').click();
   await expect.poll(cards).toEqual([]);
