@@ -25,3 +25,11 @@ export async function seriousFaults(page: Page): Promise<string[]> {
       .flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
   });
 }
+
+/** What the page lets a screen reader say by itself from now on. */
+export const heardFrom = (page: Page) =>
+  page.evaluateHandle(() => {
+    const heard: string[] = [];
+    Object.assign(document, { ariaNotify: (text: string) => heard.push(text) });
+    return heard;
+  });

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { installAgent, type Scenario } from '../agents/install';
 import { lastingFolder } from '../temporary-folder';
+import { heardFrom } from './accessibility';
 import { Program, type ProgramOptions } from './harness';
 
 const tools = lastingFolder();
@@ -105,10 +106,12 @@ test('an agent reads the book through the tools that it is given, and the writer
 test('an agent that asks for permission is noticed while another panel is shown', async () => {
   installAgent(tools, 'gemini', {}, 'protocol-agent.mjs');
   const page = await start(assistantUses('gemini')).openBook('长夜', [['正文/第1章.md', '夜深了。']]);
+  const heard = await heardFrom(page);
   await page.getByRole('textbox', { name: '消息' }).fill('thanks');
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: '卡片', exact: true }).click();
   const sign = page.getByRole('img', { name: '有权限请求待确认' });
+  await expect.poll(() => heard.jsonValue()).toEqual(['有权限请求待确认']);
   await sign.click();
   await page.getByRole('button', { name: '允许一次' }).click();
   await page.getByText('selected yes: ').first().waitFor();

@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { StubModelServer } from '../stub-model-server';
-import { seriousFaults } from './accessibility';
+import { heardFrom, seriousFaults } from './accessibility';
 import { Program } from './harness';
 
 const CHAPTER = '退潮以后/正文/第12章 借灯.md';
@@ -59,11 +59,7 @@ test('the next question is typed while an answer streams, and stays when it ends
   await page.keyboard.press('Control+a');
   await page.keyboard.press('Delete');
   expect(await field().inputValue()).toBe('');
-  const heard = await page.evaluateHandle(() => {
-    const heard: string[] = [];
-    Object.assign(document, { ariaNotify: (text: string) => heard.push(text) });
-    return heard;
-  });
+  const heard = await heardFrom(page);
   const [rest, release] = held();
   model.script.push({ thinking: '他为什么不上塔？', text: ['他不是不肯，', '是**上不去**。'], hold: rest });
   await ask('温伯为什么不上塔？');

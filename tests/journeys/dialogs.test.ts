@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { heardFrom } from './accessibility';
 import { Program, type ProgramOptions } from './harness';
 
 let program: Program;
@@ -59,11 +60,7 @@ test('a chapter is created, found again and written in without the mouse, and it
   expect(await text()).toBe('火也行。她说。');
   expect(onDisk('正文/第01章 借灯.md')).toBe('火也行。');
   await page.locator('.cm-content').click();
-  const heard = await page.evaluateHandle(() => {
-    const heard: string[] = [];
-    Object.assign(document, { ariaNotify: (text: string) => heard.push(text) });
-    return heard;
-  });
+  const heard = await heardFrom(page);
   await page.keyboard.press('Control+s');
   await expect.poll(() => onDisk('正文/第01章 借灯.md')).toBe('火也行。她说。');
   await expect.poll(() => heard.jsonValue()).toEqual(['已保存']);
