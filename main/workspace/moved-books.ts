@@ -45,9 +45,15 @@ export class MovedBooks {
     return ordered;
   }
 
-  /** Where a book is that is no longer at this path, if its folder only got another name. */
+  /** Whether these books were here when `find` was last called. */
+  knows(bookRoots: readonly string[]): boolean {
+    const known = this.#load();
+    return bookRoots.every((root) => known.get(root) === folderAt(root));
+  }
+
+  /** Where a book is that is gone from this path, if its folder only got another name. */
   findRenamed(bookRoot: string): string | undefined {
-    const folder = existsSync(bookRoot) ? undefined : this.#load().get(bookRoot);
+    const folder = this.#load().get(bookRoot);
     if (!folder) return undefined;
     const beside = attempt(() => readdirSync(dirname(bookRoot))) ?? [];
     return beside.map((name) => join(dirname(bookRoot), name)).find((path) => folderAt(path) === folder);

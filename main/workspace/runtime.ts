@@ -98,7 +98,8 @@ export class WorkspaceRuntimeController {
       if (isPathInsideKnownVault(settings.load(), root)) return;
       settings.recordRecentWorkspace({ path: root, name: snapshot.workspaceName, mode: snapshot.mode });
     });
-    this.followMovedBooks();
+    // Looking for all books would take long when one is on a drive that is away.
+    if (!this.deps.movedBooks.knows(snapshot.books.map(({ bookRoot }) => bookRoot))) this.followMovedBooks();
     return snapshot;
   }
 
@@ -111,20 +112,14 @@ export class WorkspaceRuntimeController {
     // The page still keeps drafts for the old place. They follow when the writer opens the book at the new one.
     if (root && !existsSync(root)) return;
     followUp('following moved books', () => {
-      const { settings } = this.deps;
-      const { standaloneBookPaths = [], recentWorkspaces } = settings.load();
-      // The shelf shows the books of a vault by whatever name they have, the others only where they were.
-      for (const path of [...standaloneBookPaths, ...recentWorkspaces.map((recent) => recent.path)]) {
-        const renamed = this.deps.movedBooks.findRenamed(path);
-        if (renamed) settings.addStandaloneBookPath(renamed);
-      }
-      const { books } = listBookshelfBookRoots(settings);
+      const { settings, movedBooks, followers } = this.deps;
+      const { books, missingBookPaths = [] } = listBookshelfBookRoots(settings);
       const open = root ? listWorkspaceBooks(root).books : [];
-      const moved = this.deps.movedBooks.find(
-        [...books, ...open].map(({ bookRoot }) => bookRoot),
-        goneVault,
-      );
-      for (const { from, to } of moved) this.deps.followers.bookMoved(from, to);
+      const found = [...books, ...open].map(({ bookRoot }) => bookRoot);
+      // The shelf shows the books of a vault by whatever name they have, the others only where they were.
+      const renamed = missingBookPaths.flatMap((path) => movedBooks.findRenamed(path) ?? []);
+      for (const path of renamed) settings.addStandaloneBookPath(path);
+      for (const { from, to } of movedBooks.find([...found, ...renamed], goneVault)) followers.bookMoved(from, to);
     });
   }
 

@@ -38,7 +38,7 @@ export interface BookshelfCatalog {
   defaultVaultName?: string;
   /** The vault that the writer chose, when its folder is gone: moved, or on a disk that is not connected. */
   missingVaultPath?: string;
-  /** The imported books whose folders are gone. */
+  /** The folders that are gone of books outside of the vault. */
   missingBookPaths?: string[];
   books: BookshelfEntry[];
 }

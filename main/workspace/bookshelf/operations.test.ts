@@ -114,7 +114,7 @@ test('the first book brings the default vault with it', async () => {
 
 test('the books in the default vault are on the shelf also when the settings know nothing of them', async () => {
   writeBook(join(vault, '青萍'));
-  const catalog = await ask('list');
+  const catalog = await ask('list', { quick: true });
   expect([catalog.primaryVaultPath, titles(catalog)]).toEqual([vault, ['青萍']]);
 });
 

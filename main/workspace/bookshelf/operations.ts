@@ -80,8 +80,11 @@ export function registerBookshelfIpcHandlers(
 
   registry.register({
     'bookshelf:list': (options) => {
-      followUp('looking for the default vault', () => bindFoundDefaultVault(settings, host));
-      workspace.followMovedBooks();
+      // The page asks for the quick list first.
+      if (options?.quick) {
+        followUp('looking for the default vault', () => bindFoundDefaultVault(settings, host));
+        workspace.followMovedBooks();
+      }
       return listBookshelfCatalog(shelf, options);
     },
     'bookshelf:setPrimaryVault': (path) =>
