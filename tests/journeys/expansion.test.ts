@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { StubModelServer } from '../stub-model-server';
-import { seriousFaults } from './accessibility';
+import { heardFrom, seriousFaults } from './accessibility';
 import { Program } from './harness';
 
 const CHAPTER = '夜航/正文/第一章.md';
@@ -78,12 +78,14 @@ test('a passage appears in the place of its prompt, is changed and kept, and the
   let finish = () => {};
   const hold = new Promise<void>((resolve) => (finish = resolve));
   model.script.push({ text: ['刀光一闪，', '雨被劈成两半。'], hold });
+  const heard = await heardFrom(page);
   await expand();
   await page.getByText('刀光一闪，雨被劈成两半。').waitFor();
   await page.keyboard.press('Control+End');
   await page.keyboard.type('鸡叫了。');
   finish();
   await bar().getByText('扩写预览').waitFor();
+  expect(await heard.jsonValue()).toEqual(['扩写预览：刀光一闪，雨被劈成两半。']);
   expect(await seriousFaults(page)).toEqual([]);
   await page.keyboard.press('Control+s');
   await expect.poll(() => program.read(CHAPTER)).toBe(`${TEXT}鸡叫了。`);

@@ -1,5 +1,6 @@
 import type { EditorView } from '@codemirror/view';
 import type { ExpansionChunk } from '#shared/records/expansion';
+import { announce } from '../../controls/announce';
 import { formatShortcut } from '../../controls/shortcut';
 import { api } from '../../state/bridge';
 import { useEditorPrefsStore } from '../../state/editor-prefs';
@@ -373,6 +374,7 @@ export class InlineExpansion implements InlinePreviewCallbacks {
     const draftText = this.#state.session!.versions[versionIdx]!;
     this.#change({ versionIdx, draftText, previousDraftText: draftText, status: 'ready' });
     this.#show(view, true);
+    announce(`扩写预览：${draftText}`);
   }
 
   /** Returns false when there is none. */

@@ -15,6 +15,9 @@ export const previewCallbacks = Facet.define<InlinePreviewCallbacks, InlinePrevi
   combine: ([callbacks]) => callbacks,
 });
 
+/** The bar says that it is written, and the whole draft is said at its end. Each piece would be said with all before it. */
+const SILENT_STATUS = { role: 'status', 'aria-live': 'off' };
+
 /** The draft in the text. While it grows, its element stays and only gets more words. */
 export class InlineExpansionWidget extends WidgetType {
   constructor(
@@ -56,10 +59,10 @@ export class InlineExpansionWidget extends WidgetType {
     }
     const spinner = element('i', 'spinner');
     if (this.draftText) {
-      return element('span', 'qv-inline-preview-prose is-streaming', { role: 'status' }, this.draftText, spinner);
+      return element('span', 'qv-inline-preview-prose is-streaming', SILENT_STATUS, this.draftText, spinner);
     }
     const label = this.promptPreview ? ` 正在扩写：「${this.promptPreview}」` : ' 正在生成扩写预览…';
-    return element('span', 'qv-inline-generating', { role: 'status' }, spinner, label);
+    return element('span', 'qv-inline-generating', SILENT_STATUS, spinner, label);
   }
 
   override updateDOM(dom: HTMLElement, view: EditorView): boolean {
