@@ -17,7 +17,7 @@ const MAX_CHARS_PER_TOKEN = 32;
 /** Models use a few tools at once. Thousands would keep the program busy for as long as they run. */
 const MAX_CALLS = 500;
 /** What vendors call the end of an answer that they have stopped because of what it says, or that has failed. */
-const FILTERED = /filter|sensitive|refusal/;
+const FILTERED = /filter|sensitive|refusal|safety|prohibited/i;
 const BROKEN_OFF = /error|abort|insufficient/;
 
 export interface Question {
@@ -148,7 +148,8 @@ export async function askModel(model: EngineModel, question: Question): Promise<
           if (raw && FILTERED.test(raw)) throw new Error('服务方的内容审查中断了回答');
           // Some servers give an empty reason until there is one.
           hasEnded = raw ? !BROKEN_OFF.test(raw) : unified !== 'other';
-          isCut = unified === 'length';
+          // Some gateways pass on the words of the vendor behind them.
+          isCut = unified === 'length' || raw?.toLowerCase() === 'max_tokens';
           if (part.providerMetadata?.openaiCompatible) providerOptions = part.providerMetadata;
         }
       }

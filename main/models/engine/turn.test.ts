@@ -134,9 +134,11 @@ test.each([
 });
 
 test.each(PROTOCOLS)('%s: an answer that became too long says so', async (protocol) => {
-  server.script.push({ thinking: '想', text: '她推开门', tooLong: true });
-  const { text } = await run({ connection: connect({ protocol }) });
-  expect(text).toBe('她推开门\n\n（回答达到长度上限，没有写完。可以发送「继续」，或调低思考强度）');
+  server.script.push({ thinking: '想', text: '她推开门', tooLong: true }, { text: '她推开门', end: 'MAX_TOKENS' });
+  for (let answer = 0; answer < 2; answer++) {
+    const { text } = await run({ connection: connect({ protocol }) });
+    expect(text).toBe('她推开门\n\n（回答达到长度上限，没有写完。可以发送「继续」，或调低思考强度）');
+  }
 });
 
 test('the tools of the last round run, and both the model and the writer are told that it was the last', async () => {
@@ -388,6 +390,7 @@ test.each([
   ['network_error', '截断'],
   ['sensitive', '模型接口请求失败（我的接口）：服务方的内容审查中断了回答'],
   ['content_filter', '内容审查'],
+  ['SAFETY', '内容审查'],
 ])('an answer that the vendor ends with “%s” is not whole', async (end, message) => {
   server.script.push({ text: '半', end });
   await expect(run()).rejects.toThrow(message);
