@@ -130,7 +130,10 @@ test('an input method chooses its words in the question, and a file and a comman
   await page.keyboard.type('伯见过@');
   await page.getByRole('listbox', { name: '引用本书文件' }).waitFor();
   await shot('mention');
-  await page.keyboard.type('温');
+  // On a Mac the page hears of every key that chooses a word. "m" is found in the names of all files.
+  await session.send('Input.imeSetComposition', { text: 'm', selectionStart: 1, selectionEnd: 1 });
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Tab', windowsVirtualKeyCode: 229 });
+  await session.send('Input.insertText', { text: '温' });
   await page.keyboard.press('Tab');
   await page.keyboard.type('吗');
   expect(await field().inputValue()).toBe('温伯见过@人物/温伯.md 吗');
