@@ -11,6 +11,8 @@ test.each([
   ['看看\n@人物/温', { kind: 'mention', query: '人物/温' }],
   ['看看@温', { kind: 'mention', query: '温' }],
   ['他说：“@温', { kind: 'mention', query: '温' }],
+  ['／se', { kind: 'slash', query: '/se' }],
+  ['看看＠温', { kind: 'mention', query: '温' }],
   ['信箱是a@b', null],
   ['@温 ', null],
   ['@温@', null],

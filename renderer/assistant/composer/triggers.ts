@@ -29,10 +29,10 @@ export interface MentionCandidate {
 
 const MAX_MENTIONS = 12;
 
-/** Finds out whether the writer is typing a command or naming a file. */
+/** Finds out whether the writer is typing a command or naming a file. Some input methods type "／" and "＠". */
 export function triggerAt(text: string, caret: number): Trigger | null {
   const before = text.slice(0, caret);
-  const start = before.trimStart();
+  const start = before.trimStart().replace(/^／/, '/');
   if (start.startsWith('/') && !/[ \n]/.test(start)) return { kind: 'slash', query: start };
   const named = MENTION.exec(before);
   return named && MAY_STAND_BEFORE.test(before.slice(0, named.index)) ? { kind: 'mention', query: named[1]! } : null;
@@ -42,7 +42,7 @@ export function triggerAt(text: string, caret: number): Trigger | null {
 const MAY_STAND_BEFORE = /(?:^|\s)(?:[^\s@]*[\p{Script=Han}‘’“”\u2014-\u2026\u3001-\u303f\uff01-\uff60])?$/u;
 
 /** An "@" and what was typed of a name behind it. */
-const MENTION = /@([^\s@]*)$/;
+const MENTION = /[@＠]([^\s@＠]*)$/;
 
 /** Where the name that is being typed begins, with its "@"; -1 when there is none. */
 export const mentionStart = (text: string, caret: number): number => text.slice(0, caret).search(MENTION);
