@@ -1,8 +1,10 @@
-import { cpSync, mkdirSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../tests/temporary-folder';
 import { MovedBooks } from './moved-books';
+
+vi.mock('node:fs', { spy: true });
 
 let folder: string;
 const at = (...names: string[]) => names.map((name) => join(folder, name));
@@ -43,4 +45,20 @@ test('the books of a vault that came from another computer are known by their na
   for (const book of at('新/甲', '新/丁')) mkdirSync(book, { recursive: true });
   rmSync(join(folder, '甲'), { recursive: true });
   expect(find(['乙', '丙', '新/甲', '新/丁'], folder)).toEqual(['甲→新/甲', '丁→新/丁']);
+});
+
+test('on a disk that does not know when a folder was made, a new book does not get the past of a deleted one', () => {
+  const stat = vi.mocked(statSync).mockImplementation((path) => {
+    if (!existsSync(path)) throw new Error('ENOENT');
+    return { ino: 12n, birthtimeNs: 0n } as never;
+  });
+  for (const [from, to] of [
+    ['甲', '丁'],
+    ['丁', '戊'],
+  ] as const) {
+    rmSync(join(folder, from), { recursive: true });
+    mkdirSync(join(folder, to));
+    expect(find([to])).toEqual([]);
+  }
+  stat.mockRestore();
 });

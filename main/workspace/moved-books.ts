@@ -31,7 +31,7 @@ export class MovedBooks {
     for (const from of moves.keys()) if (existsSync(from) && !taken.has(from)) moves.delete(from);
 
     const next = new Map([...known].filter(([root]) => !moves.has(root)));
-    for (const [root, folder] of now) next.set(root, folder);
+    for (const [root, folder] of now) if (folder) next.set(root, folder);
     if (next.size !== known.size || [...next].some(([root, folder]) => known.get(root) !== folder)) {
       atomicWriteJson(this.file, { version: 1, folders: Object.fromEntries(next) });
     }
