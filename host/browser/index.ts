@@ -166,7 +166,8 @@ export class BrowserHost implements DesktopHost {
   async #giveUp(lost: readonly BrowserWindow[]): Promise<void> {
     const reason = this.hostVersion
       ? '浏览器一再意外退出。请更新或重新安装浏览器，然后再试一次。'
-      : '浏览器无法启动。请确认当前用户可以使用这里的屏幕（不要用 sudo 或远程终端启动），或重新安装浏览器。';
+      : (this.firstSteps.whyNotWritable() ??
+        '浏览器无法启动。请确认当前用户可以使用这里的屏幕（不要用 sudo 或远程终端启动），或重新安装浏览器。');
     // Where no window can be shown, a dialog may not be seen either.
     console.error(reason);
     await this.dialogs.showError('无法显示窗口', reason);
