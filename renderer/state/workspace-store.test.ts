@@ -267,7 +267,7 @@ test('whoever cannot save because of another change reads how to keep both texts
   backEnd.workspaces['/a']!['正文/新.md'] = '';
   expect(await state().saveFile('正文/新.md')).toBe(true);
   expect(overlays().errorMessage).toMatch(message);
-  await state().deleteEntry('正文/1.md');
+  state().updateFileContent('正文/1.md', '一');
   expect(overlays().errorMessage).toBeNull();
 });
 
