@@ -266,6 +266,9 @@ test('whoever cannot save because of another change reads how to keep both texts
   expect(overlays().errorMessage).toContain('「新」');
   backEnd.workspaces['/a']!['正文/新.md'] = '';
   expect(await state().saveFile('正文/新.md')).toBe(true);
+  state().updateFileContent('正文/新.md', '不要了');
+  state().requestCloseTab('正文/新.md');
+  await state().resolveUnsavedModal('discard');
   expect(overlays().errorMessage).toMatch(message);
   state().updateFileContent('正文/1.md', '一');
   expect(overlays().errorMessage).toBeNull();

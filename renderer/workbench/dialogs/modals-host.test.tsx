@@ -120,6 +120,7 @@ test('an offer of drafts that was closed does not come back when their document 
 });
 
 test('a document that cannot be created leaves its reason beside the name, and nowhere else', async () => {
+  const created = backEnd.back['file:create'];
   backEnd.back['file:create'] = () => {
     throw new Error('文件已存在: 正文/新章节.md');
   };
@@ -129,6 +130,18 @@ test('a document that cannot be created leaves its reason beside the name, and n
   await act(allSettled);
   expect(alert()).toBe('文件已存在: 正文/新章节.md');
   expect(useOverlayStore.getState().errorMessage).toBeNull();
+
+  // That another text is still not saved remains to be read.
+  store().updateFileContent('一.md', '我的');
+  backEnd.workspaces['/书']!['一.md'] = '别处改的';
+  await store().saveFile('一.md');
+  for (const create of [backEnd.back['file:create'], created]) {
+    backEnd.back['file:create'] = create;
+    await act(async () => document.querySelector('form')!.requestSubmit());
+    await act(allSettled);
+    expect(useOverlayStore.getState().errorMessage).toContain('「一」');
+  }
+  expect(dialog()).toBeNull();
 });
 
 test('a new document goes where it belongs', () => {
