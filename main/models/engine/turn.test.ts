@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { StubReply } from '../../../tests/model-protocols';
 import { StubModelServer } from '../../../tests/stub-model-server';
 import { type EngineToolTable, type EngineTurnOptions, type ResolvedConnection, runEngineAssistantTurn } from '..';
 
@@ -262,7 +261,7 @@ test.each(PROTOCOLS)('a task that is under way waits for a busy service, by %s',
 
 test('a task that is under way survives one answer that breaks off before it says anything', async () => {
   const read = { toolCalls: [{ name: 'read', args: { path: '甲' } }] };
-  const lost = { thinking: ['想', '一'], delay: 20, cut: 'broken' } satisfies StubReply;
+  const lost = { thinking: '想', cut: true };
   server.script.push(read, lost, read, lost, { text: '读完了' });
   const execute = vi.fn(() => 1);
   expect((await run(tools(execute))).text).toBe('读完了');
