@@ -101,7 +101,9 @@ test('a stopped answer keeps what was written, and the next one comes from anoth
   await typed.press('Escape');
   // The list has the focus again.
   await page.keyboard.press('Enter');
+  const heard = await heardFrom(page);
   await page.getByRole('option', { name: 'stub-small' }).click();
+  await expect.poll(() => heard.jsonValue()).toEqual(['stub-small']);
   await page.getByText(/^已切换至 .*stub-small.* · 发送消息将自动交接前序上下文$/).waitFor();
   await shot('handoff');
   model.script.push({ text: '接着数。' });

@@ -1,6 +1,7 @@
-import { type KeyboardEvent, memo, useEffect, useId, useRef, useState } from 'react';
+import { type KeyboardEvent, memo, useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import { CaretUpDown } from '#icon/CaretUpDown';
 import { Check } from '#icon/Check';
+import { announce } from '../announce';
 import { Floating } from '../menus/floating';
 
 export interface FlatSelectOption {
@@ -64,6 +65,14 @@ export function FlatSelect({
     }
   };
 
+  // A choice that is stored first is shown late. By then a screen reader, back at the button, has said the former one.
+  const wasOpen = useRef(true);
+  const changed = useEffectEvent(() => {
+    const isLate = !open && !wasOpen.current && document.activeElement === trigger.current;
+    if (isLate && chosen) announce(chosen.label);
+    wasOpen.current = open;
+  });
+  useEffect(() => changed(), [open, value]);
   useEffect(() => {
     if (open) document.getElementById(`${menuId}-${highlighted}`)?.scrollIntoView({ block: 'nearest' });
   }, [open, highlighted, menuId]);
