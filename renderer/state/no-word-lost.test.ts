@@ -291,6 +291,7 @@ class Writer {
       'drafts:listForWorkspace': () => [],
       'drafts:save': () => null as never,
       'drafts:clear': () => ({ cleared: false }),
+      'file:write': (sent: Sent<'file:write'>) => this.backEnd.back['file:write']!({ ...sent, endsDraft: false }),
     };
     const inPopout = (run: () => unknown) => void bridgeOfPopout.run(api, run);
     const api = this.backEnd.connect(
