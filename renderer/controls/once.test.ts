@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
-import { keepDoubleClicksFromButtons } from './once';
+import { keepDoubleClicksFromButtons, keepHeldEnterFromOthers } from './once';
 
 test('two presses that begin on a button are neither a click nor a double click on what lies there at the second', () => {
   keepDoubleClicksFromButtons();
@@ -18,4 +18,14 @@ test('two presses that begin on a button are neither a click nor a double click 
   };
   expect(pressTwice(document.querySelector('svg')!)).toBe(0);
   expect(pressTwice(main)).toBe(3);
+});
+
+test('an Enter that is held goes on where it was pressed, and does nothing where the focus has gone since', () => {
+  keepHeldEnterFromOthers();
+  document.body.innerHTML = '<button>删除</button><button>确认删除</button>';
+  const [asking, answering] = document.querySelectorAll('button');
+  const isHeard = (button: Element | undefined, repeat: boolean) =>
+    button!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', repeat, bubbles: true, cancelable: true }));
+  expect([isHeard(asking, false), isHeard(asking, true), isHeard(answering, true)]).toEqual([true, true, false]);
+  expect([isHeard(answering, false), isHeard(answering, true)]).toEqual([true, true]);
 });

@@ -29,3 +29,19 @@ export function keepDoubleClicksFromButtons(): void {
   window.addEventListener('click', keepFromOthers, true);
   window.addEventListener('dblclick', (event) => first && event.stopImmediatePropagation(), true);
 }
+
+/**
+ * To be called once for a page. An Enter that is still held when the focus has moved does nothing there: it would answer
+ * the question that it has just asked, or write blank lines into the chapter that it has opened.
+ */
+export function keepHeldEnterFromOthers(): void {
+  let first: EventTarget | null = null;
+  const pressed = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter') return;
+    if (!event.repeat) first = event.target;
+    if (event.target === first) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  window.addEventListener('keydown', pressed, true);
+}
