@@ -24,8 +24,11 @@ test('an Enter that is held goes on where it was pressed, and does nothing where
   keepHeldEnterFromOthers();
   document.body.innerHTML = '<button>删除</button><button>确认删除</button>';
   const [asking, answering] = document.querySelectorAll('button');
-  const isHeard = (button: Element | undefined, repeat: boolean) =>
-    button!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', repeat, bubbles: true, cancelable: true }));
+  const isHeard = (button: Element | undefined, repeat: boolean, ctrlKey = false) =>
+    button!.dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'Enter', repeat, ctrlKey, bubbles: true, cancelable: true }),
+    );
   expect([isHeard(asking, false), isHeard(asking, true), isHeard(answering, true)]).toEqual([true, true, false]);
   expect([isHeard(answering, false), isHeard(answering, true)]).toEqual([true, true]);
+  expect([isHeard(asking, false, true), isHeard(asking, true, true)]).toEqual([true, false]);
 });

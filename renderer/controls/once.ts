@@ -32,16 +32,18 @@ export function keepDoubleClicksFromButtons(): void {
 
 /**
  * To be called once for a page. An Enter that is still held when the focus has moved does nothing there: it would answer
- * the question that it has just asked, or write blank lines into the chapter that it has opened.
+ * the question that it has just asked, or write blank lines into the chapter that it has opened. With Ctrl it is a
+ * command, such as to keep a passage, and meant once.
  */
 export function keepHeldEnterFromOthers(): void {
   let first: EventTarget | null = null;
   const pressed = (event: KeyboardEvent) => {
     if (event.key !== 'Enter') return;
-    if (!event.repeat) first = event.target;
-    if (event.target === first) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
+    if (!event.repeat) first = event.ctrlKey || event.metaKey ? null : event.target;
+    else if (event.target !== first) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
   };
   window.addEventListener('keydown', pressed, true);
 }
