@@ -34,6 +34,13 @@ test('a new draft takes the name of the old one, which gets another', () => {
   expect(find(['甲', '丙', '旧稿'])).toEqual(['甲→旧稿', '乙→甲']);
 });
 
+test('two books change their names', () => {
+  move('甲', '丁');
+  move('乙', '甲');
+  move('丁', '乙');
+  expect(find(['甲', '乙', '丙'])).toEqual(['乙→乙~', '甲→乙', '乙~→甲']);
+});
+
 test('a backup that was put in the place of a book has its past', () => {
   move('甲', '坏了');
   mkdirSync(join(folder, '甲'));

@@ -36,11 +36,14 @@ export class MovedBooks {
       atomicWriteJson(this.file, { version: 1, folders: Object.fromEntries(next) });
     }
     const ordered: RenamePair[] = [];
-    const nextFree = () => [...moves].find(([, to]) => !moves.has(to));
-    for (let next = nextFree(); next; next = nextFree()) {
-      const [from, to] = next;
-      ordered.push({ from, to });
+    while (moves.size > 0) {
+      const free = [...moves].find(([, to]) => !moves.has(to));
+      const [from, to] = free ?? [...moves][0]!;
+      // Books that have taken each other's places: one of them gets there by a detour.
+      const next = free ? to : `${from}~`;
+      ordered.push({ from, to: next });
       moves.delete(from);
+      if (!free) moves.set(next, to);
     }
     return ordered;
   }
