@@ -10,6 +10,7 @@ import { MinusCircle } from '#icon/MinusCircle';
 import { Trash } from '#icon/Trash';
 import type { BookshelfEntry } from '#shared/records/bookshelf';
 import { type MenuEntry, PopupMenu } from '../../controls/menus/popup-menu';
+import { folderAround } from '../../state/workspace-path';
 import { useCoverChanges } from './cover-changes';
 import { CoverPicker } from './cover-picker';
 import { resolveDefaultCoverPreset } from './cover-presets';
@@ -74,7 +75,7 @@ export const BookCoverCard = memo(function BookCoverCard(props: BookCoverCardPro
         </button>
         <div className="book-meta">
           <span className="cut" title={isTwin ? entry.bookRoot : undefined}>
-            {isTwin && `${entry.bookRoot.split(/[\\/]+/).at(-2)} · `}
+            {isTwin && `${folderAround(entry.bookRoot)} · `}
             {entry.counting ? '正在统计字数…' : formatNetWordCount(entry.wordCount)}
             {isWriting && <em> · 写作中</em>}
           </span>
