@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
-import { keepDoubleClicksFromButtons, keepHeldEnterFromOthers } from './once';
+import { keepDoubleClicksFromButtons, keepHeldKeysFromOthers } from './once';
 
 test('two presses that begin on a button are neither a click nor a double click on what lies there at the second', () => {
   keepDoubleClicksFromButtons();
@@ -21,7 +21,7 @@ test('two presses that begin on a button are neither a click nor a double click 
 });
 
 test('an Enter that is held goes on where it was pressed, and does nothing where the focus has gone since', () => {
-  keepHeldEnterFromOthers();
+  keepHeldKeysFromOthers();
   document.body.innerHTML = '<button>删除</button><button>确认删除</button>';
   const [asking, answering] = document.querySelectorAll('button');
   const isHeard = (button: Element | undefined, repeat: boolean, ctrlKey = false) =>

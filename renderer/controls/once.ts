@@ -33,13 +33,14 @@ export function keepDoubleClicksFromButtons(): void {
 /**
  * To be called once for a page. An Enter that is still held when the focus has moved does nothing there: it would answer
  * the question that it has just asked, or write blank lines into the chapter that it has opened. With Ctrl it is a
- * command, such as to keep a passage, and meant once.
+ * command, such as to keep a passage, and meant once. So is Escape, of which a second one throws the passage away.
  */
-export function keepHeldEnterFromOthers(): void {
+export function keepHeldKeysFromOthers(): void {
   let first: EventTarget | null = null;
   const pressed = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter') return;
-    if (!event.repeat) first = event.ctrlKey || event.metaKey ? null : event.target;
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
+    const isMeantOnce = event.key === 'Escape' || event.ctrlKey || event.metaKey;
+    if (!event.repeat) first = isMeantOnce ? null : event.target;
     else if (event.target !== first) {
       event.preventDefault();
       event.stopImmediatePropagation();
