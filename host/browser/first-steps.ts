@@ -27,7 +27,8 @@ export class FirstSteps {
 
   async acquireInstanceLock(): Promise<boolean> {
     this.#lock ??= acquireInstanceLock(this.userDataPath, () => this.launchedAgain()).catch((error) => {
-      throw new Error(this.whyNotWritable() ?? error.message);
+      const reason = this.whyNotWritable();
+      throw reason ? new Error(reason, { cause: error }) : error;
     });
     return (await this.#lock) !== null;
   }

@@ -29,7 +29,8 @@ function recentHistory(messages: CliTurnInput['historyMessages']): string[] {
   let room = MAX_HISTORY_CHARS;
   for (const message of messages.toReversed()) {
     const isRoomy = room > 0 || message === messages[0];
-    const max = message === lastAnswer ? room : isRoomy ? MAX_MESSAGE_CHARS : MAX_SHORT_CHARS;
+    const max =
+      message === lastAnswer ? Math.max(room, MAX_MESSAGE_CHARS) : isRoomy ? MAX_MESSAGE_CHARS : MAX_SHORT_CHARS;
     const snippet = withoutMiddle(message.content.trim(), max);
     if (!snippet) continue;
     const entry = `${message.role === 'user' ? '作者' : '助手'}：${snippet}`;

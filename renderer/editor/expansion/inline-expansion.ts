@@ -403,8 +403,8 @@ export class InlineExpansion implements InlinePreviewCallbacks {
   #saveLostDraft(): boolean {
     const { session } = this.#state;
     // After a failure there is only what the model repeated of the text around it.
-    const draft = session && session.status !== 'error' ? (goodDraft(session) ?? session.draftText) : '';
-    if (!draft.trim()) return false;
+    const draft = session && (goodDraft(session) ?? (session.status === 'error' ? '' : session.draftText));
+    if (!draft?.trim()) return false;
     useEditorPrefsStore.getState().setLastLostDraft(draft);
     return true;
   }
