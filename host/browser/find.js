@@ -1,5 +1,5 @@
 // Plain JavaScript, because `npm start` asks it before anything is installed or built.
-import { accessSync, constants } from 'node:fs';
+import { accessSync, constants, existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 
@@ -12,7 +12,31 @@ export const NO_BROWSER =
  */
 export function findBrowser() {
   const named = process.env.QUILVANE_BROWSER;
-  return (named ? inPath(named) : usualPlaces()).find(isProgram) ?? null;
+  if (named) return inPath(named).find(isProgram) ?? null;
+  const places = usualPlaces();
+  // A snap or Flatpak starts slowly and knows little of the desktop, so any other browser is better.
+  return (
+    places.find((place) => isProgram(place) && !storeOf(place)) ??
+    [...places, ...placesOfStores()].find(isProgram) ??
+    null
+  );
+}
+
+const CHROMIUM_SNAP = '/snap/bin/chromium';
+
+/**
+ * For a browser that came as a snap or Flatpak: the folder into which it may write in any case, for hidden ones, such as
+ * that of our data, are closed to it; and the name by which desktops know its windows. Null for any other browser.
+ * @param {string} program
+ */
+export function storeOf(program) {
+  // On Ubuntu, the program of this name only starts the snap.
+  const started = program.endsWith('/chromium-browser') && existsSync(CHROMIUM_SNAP) ? CHROMIUM_SNAP : program;
+  const [, store, name] = /\/(snap|flatpak\/exports)\/bin\/([^/]+)$/.exec(started) ?? [];
+  if (!name) return null;
+  return store === 'snap'
+    ? { folder: join(homedir(), 'snap', name, 'common'), desktopName: `${name}_${name}` }
+    : { folder: join(homedir(), '.var/app', name, 'data'), desktopName: name };
 }
 
 function usualPlaces() {
@@ -41,6 +65,17 @@ function usualPlaces() {
     'brave-browser',
     'brave',
   ].flatMap(inPath);
+}
+
+/** Snaps and Flatpaks lie here, in folders that not every shell has on its path. */
+function placesOfStores() {
+  const flatpaks = ['/var/lib', join(homedir(), '.local/share')].map((folder) => join(folder, 'flatpak/exports/bin'));
+  return [
+    ...['chromium', 'brave'].flatMap((name) => [`/snap/bin/${name}`, `/var/lib/snapd/snap/bin/${name}`]),
+    ...['com.google.Chrome', 'org.chromium.Chromium', 'com.microsoft.Edge', 'com.brave.Browser'].flatMap((name) =>
+      flatpaks.map((folder) => join(folder, name)),
+    ),
+  ];
 }
 
 /** @param {string} program */

@@ -29,7 +29,7 @@ export const windowName = (address: string) => address.replace('data:', '_');
  * window and others of these sizes then open in them at once, and not in the browser's usual one.
  */
 export function prepareProfile(folder: string, first: Bounds, sizes: readonly Size[]): void {
-  mkdirSync(join(folder, 'Default'), { recursive: true });
+  mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 });
   dropStrangeLock(join(folder, 'SingletonLock'));
   const windows = [first, ...sizes].map((size): [string, Bounds] => [blankAddress(size), size]);
   const bounds = [[FIRST_ADDRESS, first] as const, ...windows].map(([address, size]) => {
