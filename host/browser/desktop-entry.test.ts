@@ -15,6 +15,7 @@ test.each([
   ['/usr/bin/chromium', 'chrome-_text_html;quilvane-Default.desktop'],
   ['/usr/bin/microsoft-edge', 'msedge-_text_html;quilvane-Default.desktop'],
   ['/opt/brave.com/brave/brave-browser', 'brave-_text_html;quilvane-Default.desktop'],
+  ['/var/lib/flatpak/exports/bin/com.microsoft.Edge', 'com.microsoft.Edge.msedge-_text_html;quilvane-Default.desktop'],
 ])('a Wayland desktop finds the name of a window that %s shows', (browser, name) => {
   const data = temporaryFolder();
   vi.stubEnv('XDG_DATA_HOME', data);

@@ -3,6 +3,7 @@ import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { APP_NAME } from '#shared/app';
 import { desktopData } from '../system/folders';
+import { storeOf } from './find';
 import { FIRST_ADDRESS, windowName } from './profile';
 
 /** Beside the built back end lie the pages, with the icon. */
@@ -15,8 +16,10 @@ const ICON = join(fileURLToPath(new URL('..', import.meta.url)), 'dialog/icon.sv
  */
 export function writeDesktopEntry(browser: string): void {
   const folder = join(desktopData(), 'applications');
-  const maker = /brave|edge/.exec(basename(browser))?.[0].replace('edge', 'msedge') ?? 'chrome';
-  const file = join(folder, `${maker}-${windowName(FIRST_ADDRESS).replaceAll('/', '_')}-Default.desktop`);
+  const maker = /brave|edge/.exec(basename(browser).toLowerCase())?.[0].replace('edge', 'msedge') ?? 'chrome';
+  const window = `${maker}-${windowName(FIRST_ADDRESS).replaceAll('/', '_')}-Default`;
+  const store = storeOf(browser);
+  const file = join(folder, `${store ? `${store.desktopName}.` : ''}${window}.desktop`);
   const entry = [
     '[Desktop Entry]',
     'Type=Application',
@@ -24,8 +27,9 @@ export function writeDesktopEntry(browser: string): void {
     `Icon=${ICON}`,
     `Exec=${[process.execPath, ...process.argv.slice(1, 2)].map(quoted).join(' ')}`,
     'NoDisplay=true',
-    // The windows have this name where the browser shows them through X11.
-    'StartupWMClass=quilvane',
+    // The windows have the shorter name where the browser shows them through X11. Those of a snap or Flatpak get only an
+    // entry whose file begins with the browser's name, so this has to hold theirs.
+    `StartupWMClass=${store ? window : 'quilvane'}`,
     '',
   ]
     .join('\n')
