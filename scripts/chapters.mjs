@@ -5,9 +5,12 @@ import { appendFileSync, lstatSync, mkdirSync, readdirSync, readFileSync, realpa
 import { join, resolve } from 'node:path';
 import { stop } from './setup.mjs';
 
-const NUMBER = '[\\d零一二两三四五六七八九十百千]+';
-/** A line that is only the name of a chapter or volume, and no sentence that begins with one. */
-const HEADING = new RegExp(`^[^\\S\\n]*(?=第${NUMBER}[卷章](\\s|：|$|.{0,30}[^\\s。！？…”]$))`, 'gm');
+const NUMBER = '[^\\S\\n]*[\\d０-９〇零一二两三四五六七八九十百千万]+[^\\S\\n]*';
+/** A line that is only the name of a chapter or volume, and no sentence that begins with one. Those have no digits. */
+const HEADING = new RegExp(
+  `^[^\\S\\n]*(?=第${NUMBER}[卷章](\\s|：|$|.{0,30}[^\\s，。！？；：、…”]$)|第[ \\d０-９]+章.{0,30}[！？]$)`,
+  'gm',
+);
 /** Stands for an empty paragraph of a Word document, which pandoc would leave out. */
 const EMPTY_LINE = '\uE000';
 
@@ -23,10 +26,19 @@ for (const file of readdirSync(book, { recursive: true })) {
   const isBook = name === '正文';
   const isThere = look(join(book, isBook ? name : `${name}.md`));
   // Word keeps a file "~$…" beside each document that is open.
-  if (name === file || file.includes('~$') || isThere || !look(join(book, file)).isFile()) continue;
-  const text = textOf(join(book, file));
-  if (isBook) split(text);
-  else save(`${name}.md`, text.replace(/^\s*##? /, '# '));
+  if (name === file || file.includes('~$') || !look(join(book, file)).isFile()) continue;
+  if (isThere) {
+    if (isBook) console.log(`已经有「正文」，所以没有再转换「${file}」。要重新分章，先把「正文」移走。`);
+    continue;
+  }
+  try {
+    const text = textOf(join(book, file));
+    if (isBook) split(text);
+    else save(`${name}.md`, text.replace(/^\s*##? /, '# '));
+  } catch (error) {
+    console.error(`没能转换「${file}」：${error.stderr || error.message}`);
+    process.exitCode = 1;
+  }
 }
 console.log(made > 0 ? `做好了 ${made} 章，原来的文件没有动。` : '没有找到还要转换的 TXT 或 Word 文档。');
 
@@ -34,23 +46,25 @@ function look(path) {
   return lstatSync(path, { throwIfNoEntry: false });
 }
 
-/** Chapters with the same name become one. */
 function save(relPath, text) {
+  if (!look(join(book, relPath))) made++;
   appendFileSync(join(book, relPath), text);
-  made++;
 }
 
 /** The text of a document, with a "#" before its headings. */
 function textOf(file) {
   const text = /x$/i.test(file) ? readWord(file) : decode(readFileSync(file));
-  return /^#+ /m.test(text) ? text : text.replace(HEADING, '# ');
+  return /^#+ .*章/m.test(text) ? text : text.replace(HEADING, '# ');
 }
 
 function decode(bytes) {
   const read = (encoding) => new TextDecoder(encoding).decode(bytes);
   if (bytes[0] === 0xff) return read('utf-16le');
+  if (bytes[0] === 0xfe) return read('utf-16be');
   const text = read('utf-8');
-  if (!text.includes('\uFFFD')) return text;
+  const countBeside = (others) => text.replace(others, '').length;
+  // A few broken characters are damage. In another encoding, hardly any could be read.
+  if (countBeside(/[^\uFFFD]+/g) <= countBeside(/\P{Script=Han}+/gu) / 20) return text;
   return read(read('big5').includes('，') ? 'big5' : 'gb18030');
 }
 
@@ -66,7 +80,12 @@ function readWord(file) {
 
 function pandoc(input, ...options) {
   try {
-    return execFileSync('pandoc', ['--wrap=none', ...options], { input, encoding: 'utf8', maxBuffer: 1e9 });
+    return execFileSync('pandoc', ['--wrap=none', ...options], {
+      input,
+      encoding: 'utf8',
+      maxBuffer: 1e9,
+      stdio: 'pipe',
+    });
   } catch (error) {
     if (error.code !== 'ENOENT') throw error;
     return stop('读 Word 文档要先安装 pandoc：https://pandoc.org');
@@ -81,22 +100,35 @@ function split(text) {
     const [heading, ...prose] = part.trim().split('\n');
     const title =
       heading
-        .replace(/[#*/:<>?|"\\]/g, ' ')
+        .replace(/[#*/:<>?|"\\\s\p{Cc}]+/gu, ' ')
         .replace(/^[\s.]+/, '')
         .slice(0, 60)
-        .trim() || '无题';
+        // Windows could not open a folder with a point at its end.
+        .replace(/[\s.]+$/, '') || '无题';
     const isVolume = /^#[^章]*$/.test(heading) && (prose.length === 0 || /第.+卷/.test(heading));
     if (isVolume) {
       orderByDir.正文.push(title);
       folder = `正文/${title}`;
-      orderByDir[folder] = [];
+      orderByDir[folder] ??= [];
     }
     mkdirSync(join(book, folder), { recursive: true });
     if (isVolume && prose.length === 0) continue;
-    save(`${folder}/${title}.md`, part.replace(/^##/, '#'));
-    orderByDir[folder].push(`${title}.md`);
+    const name = freeName(folder, title);
+    save(`${folder}/${name}`, part.replace(/^##/, '#'));
+    orderByDir[folder].push(name);
   }
+  // A table of contents has named them before.
+  for (const [dir, names] of Object.entries(orderByDir)) orderByDir[dir] = [...new Set(names)];
   const config = join(book, '.quilvane');
   if (!mkdirSync(config, { recursive: true })) return;
   writeFileSync(join(config, 'order.json'), JSON.stringify({ version: 1, updatedAt: new Date(), orderByDir }));
+}
+
+/** The parts of a book may number their chapters anew. Only a chapter without text, as in a table of contents, gets one. */
+function freeName(folder, title) {
+  for (let count = 1; ; count++) {
+    const name = `${title}${count > 1 ? ` ${count}` : ''}.md`;
+    const path = join(book, folder, name);
+    if (!look(path) || !readFileSync(path, 'utf8').trim().includes('\n')) return name;
+  }
 }

@@ -7,7 +7,7 @@ import { readBookOrderSafe } from '../main/files';
 import { temporaryFolder } from '../tests/temporary-folder';
 
 const makeChapters = (folder: string, path = process.env.PATH) =>
-  execFileSync(process.execPath, ['scripts/chapters.mjs', folder], { env: { PATH: path } });
+  execFileSync(process.execPath, ['scripts/chapters.mjs', folder], { env: { PATH: path }, stdio: 'pipe' });
 
 function chaptersIn(folder: string): Record<string, string> {
   const paths = readdirSync(join(folder, '正文'), { recursive: true, encoding: 'utf8' });
@@ -20,6 +20,7 @@ test('texts in old encodings become chapters, also while Word has a document ope
   const texts = {
     'UTF-8': Buffer.from('第一章，雨'),
     'UTF-16': Buffer.from('\uFEFF第一章，雨', 'utf16le'),
+    'UTF-16BE': Buffer.from('\uFEFF第一章，雨', 'utf16le').swap16(),
     GB18030: Buffer.from('b5dad2bbd5c2a3acd3ea', 'hex'),
     Big5: Buffer.from('b2c4a440b3b9a141ab42', 'hex'),
   };
@@ -69,7 +70,31 @@ test('a book in one file becomes volumes and chapters', () => {
   });
 });
 
+test('chapters are found by every kind of number, and those of the same name keep their own text', () => {
+  const folder = temporaryFolder();
+  const book =
+    '第一百章\n第一百〇一章\t灯\n第一百章\n雨\n# 微博\n冷\n第一百〇一章\t灯\n灯\n第 １０２ 章\n第三章里说过，\n第三章写完了！\n雪\n第103章他来了！\n冰\n第二部\n第一百章\n月';
+  writeFileSync(join(folder, '正文.txt'), book);
+  makeChapters(folder);
+  expect(chaptersIn(folder)).toEqual({
+    '第一百章.md': '# 第一百章\n# 第一百章\n雨\n',
+    '微博.md': '# 微博\n冷\n',
+    '第一百〇一章 灯.md': '# 第一百〇一章\t灯\n# 第一百〇一章\t灯\n灯\n',
+    '第 １０２ 章.md': '# 第 １０２ 章\n第三章里说过，\n第三章写完了！\n雪\n',
+    '第103章他来了！.md': '# 第103章他来了！\n冰\n第二部\n',
+    '第一百章 2.md': '# 第一百章\n月',
+  });
+});
+
 const hasPandoc = spawnSync('pandoc', ['--version']).status === 0;
+
+test.skipIf(!hasPandoc)('a broken character or document leaves the rest readable', () => {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, '一.docx'), 'no document');
+  writeFileSync(join(folder, '二.txt'), Buffer.from(`第二章\n${'雨停了。'.repeat(9)}冷`).subarray(0, -1));
+  expect(() => makeChapters(folder)).toThrow('一.docx');
+  expect(readFileSync(join(folder, '二.md'), 'utf8')).toMatch(/^# 第二章\n(雨停了。){9}\uFFFD$/);
+});
 
 test.skipIf(!hasPandoc)(
   'a chapter from Word keeps its title, its paragraphs and the blank lines between scenes',
