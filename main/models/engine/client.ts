@@ -17,8 +17,8 @@ const MAX_CHARS_PER_TOKEN = 32;
 /** Models use a few tools at once. Thousands would keep the program busy for as long as they run. */
 const MAX_CALLS = 500;
 /** What vendors call the end of an answer that they have stopped because of what it says, or that has failed. */
-const FILTERED = /filter|sensitive|refusal|safety|prohibited/i;
-const BROKEN_OFF = /error|abort|insufficient/;
+const FILTERED = /filter|sensitive|refusal|safety|prohibited|recitation|blocklist/i;
+const BROKEN_OFF = /error|abort|insufficient|malformed|^null$/i;
 
 export interface Question {
   systemPrompt: string;
@@ -200,8 +200,8 @@ function describe(error: unknown): string {
   // For any other form, web pages apart, its own words say more than the name of the status.
   const hasOwnWords = !data && /^\s*[^\s<]/.test(responseBody);
   const message = (hasOwnWords ? responseBody : error.message)
-    // The second is what Node says when the connection breaks.
-    .replace(/ended without a finish reason|^aborted$/, 'ended without finish_reason')
+    // The second is what Node says when the connection breaks, also before the first word.
+    .replace(/ended without a finish reason|^(Cannot connect to API: )?aborted$/, 'ended without finish_reason')
     .replace(/^Cannot connect to API: (.*)/s, '连不上服务，请检查网络和接口地址（$1）');
   return statusCode ? `HTTP ${statusCode}: ${message}` : message;
 }

@@ -1,3 +1,4 @@
+import { attempt } from '../../attempt';
 import { fetchWithoutRedirect } from '../../fetch';
 import { textWithin } from '../../text-within';
 
@@ -29,31 +30,43 @@ export const fetchStream: typeof fetch = async (address, init) => {
 };
 
 /**
- * Some servers say only that an answer has ended, and not why. The library would take it for cut off. It begins with the
- * blank line that some leave out behind their last event.
+ * The reason that a server has given, or "stop". Some give none, or an empty one again behind it, and the library would
+ * take the answer for cut off. It begins with the blank line that some leave out behind their last event.
  */
-const STOP = Buffer.from('\n\ndata: {"choices":[{"delta":{},"finish_reason":"stop"}]}\n\n');
+const endFor = (reason: string) =>
+  Buffer.from(`\n\ndata: {"choices":[{"delta":{},"finish_reason":"${reason || 'stop'}"}]}\n\n`, 'latin1');
 
 /**
  * Ends a stream that has a longer event, and gives a whole answer a reason to have ended. It ends where the server says
  * so: some never close the connection, or break it off.
  */
 function soundEvents(): TransformStream<Uint8Array, Uint8Array> {
-  let length = 0;
   let last = '\n';
-  let hasReason = false;
+  /** The event that has not ended yet. */
+  let event = '';
+  let reason = '';
+  /** Anthropic's events have another field for it, and an end of their own. */
+  let hasStopReason = false;
   return new TransformStream({
     transform(piece, out) {
-      const text = last + Buffer.from(piece).toString('latin1');
+      const added = Buffer.from(piece).toString('latin1');
+      const text = last + added;
       const end = Math.max(text.lastIndexOf('\n\n'), text.lastIndexOf('\n\r\n'));
-      length = end < 0 ? length + piece.length : text.length - end;
-      if (length > MAX_EVENT_BYTES) throw new Error(TOO_LONG);
-      hasReason ||= /"(finish|stop)_reason"\s*:\s*"[^"]/.test(text);
-      last = text.slice(-30);
+      event = end < 0 ? event + added : text.slice(end);
+      if (event.length > MAX_EVENT_BYTES) throw new Error(TOO_LONG);
+      for (const [, field, given] of text.matchAll(/"(finish|stop)_reason"\s*:\s*"(?!null")([^"\\]+)"/g)) {
+        if (field === 'finish') reason = given!;
+        else hasStopReason = true;
+      }
+      last = text.slice(-80);
       out.enqueue(piece);
-      if (!/[\r\n]data:\s*\[DONE\]\s*$/.test(last)) return;
-      if (!hasReason) out.enqueue(STOP);
+      if (!/[\r\n]data:\s*\[DONE\]/.test(text)) return;
+      if (reason || !hasStopReason) out.enqueue(endFor(reason));
       out.terminate();
+    },
+    flush(out) {
+      const [, data = ''] = /data:(.*)\s*$/.exec(event) ?? [];
+      if (attempt(() => JSON.parse(data))) out.enqueue(Buffer.from('\n\n'));
     },
   });
 }

@@ -1,3 +1,5 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { StubModelServer } from '../../../tests/stub-model-server';
 import { type EngineToolTable, type EngineTurnOptions, type ResolvedConnection, runEngineAssistantTurn } from '..';
@@ -379,9 +381,29 @@ test.each(PROTOCOLS)('%s: a stream that was cut off is no answer, and its tools 
   expect(execute).not.toHaveBeenCalled();
 });
 
-test('an empty reason to end is none', async () => {
-  server.script.push({ event: { choices: [{ delta: { content: '半' }, finish_reason: '' }] }, cut: true });
+test.each(['', 'null'])('the reason to end “%s” is none', async (finish_reason) => {
+  server.script.push({ event: { choices: [{ delta: { content: '半' }, finish_reason }] }, cut: true });
   await expect(run()).rejects.toMatchObject({ code: 'STREAM_TRUNCATED' });
+  server.script.push({ text: '雨', event: { choices: [{ delta: {}, finish_reason: 'length' }] }, end: finish_reason });
+  expect((await run()).text).toMatch(/^雨\n\n（回答达到长度上限/);
+});
+
+test('an answer is whole without a blank line at its end, and a task survives one that is lost before its first word', async () => {
+  const says = (delta: object, finish_reason: string) =>
+    `data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason }] })}`;
+  const call = { index: 0, id: 'a', type: 'function', function: { name: 'read', arguments: '{"path":"甲"}' } };
+  const answers = [says({ tool_calls: [call] }, 'tool_calls'), null, says({ content: '雨' }, 'stop')];
+  const odd = createServer((_, response) => {
+    const answer = answers.shift();
+    response.flushHeaders();
+    if (answer) response.end(answer);
+    else setTimeout(() => response.destroy(), 50);
+  });
+  await new Promise<void>((resolve) => odd.listen(0, '127.0.0.1', resolve));
+  const { port } = odd.address() as AddressInfo;
+  const connection = connect({ baseUrl: `http://127.0.0.1:${port}/v1` });
+  expect((await run({ connection, ...tools(() => 1) })).text).toBe('雨');
+  odd.close();
 });
 
 test.each([
@@ -390,6 +412,7 @@ test.each([
   ['sensitive', '模型接口请求失败（我的接口）：服务方的内容审查中断了回答'],
   ['content_filter', '内容审查'],
   ['SAFETY', '内容审查'],
+  ['RECITATION', '内容审查'],
 ])('an answer that the vendor ends with “%s” is not whole', async (end, message) => {
   server.script.push({ text: '半', end });
   await expect(run()).rejects.toThrow(message);
