@@ -104,4 +104,8 @@ test('the changes of lines make the one text into the other, in order and withou
     { from: 0, to: 1, insert: '丙' },
     { from: 5, to: 6, insert: '丁\n丙' },
   ]);
+  // Also in a chapter of many short lines, where a comparison of all with all would take long.
+  const many = numbered(3000, '行');
+  const changes = computeLineChanges(many.join('\n'), ['新', ...many.slice(0, -2), '改'].join('\n'));
+  expect(changes.map(({ insert }) => insert)).toEqual(['新\n', '改']);
 });
