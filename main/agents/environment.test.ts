@@ -42,6 +42,6 @@ test('the prompt holds the instructions, what was said last, and the new message
   const whole = /^..：开头长{298}\n（中间部分没有附上）\n长{898}结尾$/;
   const short = /^..：开头长{33}\n（中间部分没有附上）\n长{103}结尾$/;
   // The first one may be the summary of a long conversation.
-  const expected = [whole, ...Array(8).fill(short), ...Array(2).fill(whole), /^助手：开头长{5000}结尾$/, whole];
+  const expected = [whole, ...Array(5).fill(short), ...Array(5).fill(whole), /^助手：开头长{5000}结尾$/, whole];
   expect(long).toEqual(expected.map((pattern) => expect.stringMatching(pattern)));
 });

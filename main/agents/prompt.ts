@@ -20,8 +20,9 @@ export function formatExternalCliPrompt({ systemPrompt = '', historyMessages = [
 }
 
 /**
- * The newest messages have the most room, and the last answer all of it: most questions are about that. The first
- * message may sum up everything before it.
+ * The newest messages have the most room. The last answer has as much as all of them, and takes it from none: most
+ * questions are about that, and what the writer wants of it was said before. The first message may sum up everything
+ * before it.
  */
 function recentHistory(messages: CliTurnInput['historyMessages']): string[] {
   const taken: string[] = [];
@@ -35,7 +36,7 @@ function recentHistory(messages: CliTurnInput['historyMessages']): string[] {
     if (!snippet) continue;
     const entry = `${message.role === 'user' ? '作者' : '助手'}：${snippet}`;
     taken.unshift(entry);
-    room -= entry.length;
+    room -= Math.min(entry.length, MAX_MESSAGE_CHARS);
   }
   return taken;
 }
