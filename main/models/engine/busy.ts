@@ -8,6 +8,8 @@ const BUSY = [429, 502, 503, 529];
 const PAUSES = [5000, 15_000, 40_000];
 /** In all (ms). */
 const LONGEST_WAIT = 60_000;
+/** A tunnel to a service that is just starting ends a connection sooner (ms) than a service that works on an answer. */
+const WORK_MS = 5000;
 
 /**
  * Sends a request again when the service is busy or cannot be reached, but only in a task that is under way: all that was
@@ -16,9 +18,13 @@ const LONGEST_WAIT = 60_000;
 export async function fetchPatiently(model: EngineModel, ...request: Parameters<typeof fetch>): Promise<Response> {
   let waited = 0;
   for (const usual of PAUSES) {
+    const sentAt = performance.now();
     const answer = await fetchStream(...request).catch((error: Error) => {
       // Only a failed connection has a cause.
       if (!model.hasAnswered || !error.cause) throw error;
+      // The service was at work, and may charge for it. As after a lost answer, the turn asks once more, not thrice.
+      const isLate = performance.now() - sentAt > WORK_MS;
+      if (isLate && (error.cause as Error).message === 'socket hang up') throw new Error('aborted');
       return new Response(null, { status: 503 });
     });
     if (answer.ok) model.hasAnswered = true;
