@@ -28,6 +28,8 @@ interface CliRunInput {
 
 export interface CliTurnInput extends CliRunInput {
   userPrompt: string;
+  /** Together with the history, for a tool that does not know the conversation yet. */
+  priorContext?: string;
   historyMessages: readonly CliHistoryMessage[];
   /** The folder in which the tool works: that of the assistant's session, not the book. */
   cwd: string;

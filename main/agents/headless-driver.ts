@@ -8,7 +8,7 @@ import { buildExternalCliEnv } from './environment';
 import { HeadlessOutput } from './headless-output';
 import { SILENCE_MS, withSignsOfLife } from './one-shot';
 import { askVersion, readyMessage } from './probe';
-import { expansionPrompt, formatExternalCliPrompt } from './prompt';
+import { expansionPrompt, formatExternalCliPrompt, type PromptParts } from './prompt';
 
 /** Runs the tools that the writer has added and that read a prompt and print an answer. */
 export class HeadlessTemplateDriver implements CliDriver {
@@ -35,14 +35,11 @@ export class HeadlessTemplateDriver implements CliDriver {
   }
 
   async runChatTurn(input: CliTurnInput): Promise<CliTurnResult> {
-    const { instance, systemPrompt, historyMessages, userPrompt, cwd, onDelta } = input;
+    const { instance, systemPrompt, cwd, onDelta } = input;
     const template = instance.customConfig?.args ?? [];
-    const separate = takesSystemPrompt(template);
-    const prompt = formatExternalCliPrompt({
-      systemPrompt: separate ? undefined : systemPrompt,
-      historyMessages,
-      userPrompt,
-    });
+    const parts = takesSystemPrompt(template) ? { ...input, systemPrompt: undefined } : input;
+    const room = MAX_ARGUMENT_CHARS - (parts.systemPrompt === undefined ? systemPrompt.length : 0);
+    const prompt = takesPrompt(template) ? promptWithin(room, parts) : formatExternalCliPrompt(parts);
     return { text: await execute(input, template, prompt, { cwd, onDelta }), thought: '' };
   }
 
@@ -56,6 +53,21 @@ export class HeadlessTemplateDriver implements CliDriver {
   }
 }
 
+/** Windows takes a command of 32,767 characters, and Linux an argument of 131,072 bytes. */
+const MAX_ARGUMENT_CHARS = 30_000;
+
+/** Leaves out what was said first, as far as the rest would be too long otherwise. The last message always stays. */
+function promptWithin(max: number, parts: PromptParts): string {
+  let prompt = formatExternalCliPrompt(parts);
+  let { historyMessages = [] } = parts;
+  while (prompt.length > max && historyMessages.length > 0) {
+    prompt = formatExternalCliPrompt({ ...parts, priorContext: undefined, historyMessages });
+    historyMessages = historyMessages.slice(1);
+  }
+  return prompt;
+}
+
+const takesPrompt = (template: readonly string[]) => template.some((arg) => arg.includes('{{prompt}}'));
 const takesSystemPrompt = (template: readonly string[]) => template.some((arg) => arg.includes('{{system}}'));
 
 /** Puts prompt, instructions and model into the arguments. An option for the model goes when the tool chooses it. */
@@ -93,7 +105,7 @@ async function execute(
     timeoutMs: SILENCE_MS,
     signal,
     env: buildExternalCliEnv(process.env, customConfig?.envVars),
-    stdinText: template.some((arg) => arg.includes('{{prompt}}')) ? undefined : prompt,
+    stdinText: takesPrompt(template) ? undefined : prompt,
     onStdoutChunk: (chunk) => output.add(chunk),
   });
   const text = output.end();

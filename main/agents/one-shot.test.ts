@@ -56,7 +56,7 @@ test('Claude Code gets the book through a file that only the writer can read, an
   expect(variables.CLAUDE_CODE_DISABLE_ATTACHMENTS).toBe('1');
   expect(file).toMatch(/qv-claude-mcp-\w+\/mcp-config\.json$/);
   expect(existsSync(join(file, '..'))).toBe(false);
-  expect([cwd, input]).toEqual([given.cwd, expect.stringContaining('【作者本轮消息】\n继续写')]);
+  expect([cwd, input]).toEqual([given.cwd, expect.stringContaining('【作者本轮消息】\nLong ago\n\n继续写')]);
   const refused = turn(driver, 'claude', { run: [] }, { modelId: '-rf' });
   await expect(refused).rejects.toThrow('模型名称包含不安全字符或格式无效：-rf');
 
@@ -280,6 +280,19 @@ test("the writer's own tool is told the model by the name that the writer gave i
   }
   const named = tool.calls().flatMap(({ args }) => (args?.[0] === '--model' ? [args[1]] : []));
   expect(named).toEqual(['qwen-max', 'typed', 'qwen-plus']);
+});
+
+test('of a conversation that is too long for an argument, its end stays', async () => {
+  const instance = instanceOf('mine', tool.path, { ...CUSTOM, args: ['-p', '{{prompt}}'] });
+  const historyMessages = ['一', '二', '三'].map((word) => ({
+    role: 'assistant' as const,
+    content: word.repeat(7000),
+  }));
+  tool.play({ '-p': [] });
+  const { input } = turnOf(instance, { historyMessages, userPrompt: '雨'.repeat(22_000) });
+  await new HeadlessTemplateDriver().runChatTurn(input);
+  const prompt = call().args[1]!;
+  expect(prompt.match(/Long ago|一{9}|二{9}|三{7000}|雨{22000}/g)).toEqual(['三'.repeat(7000), '雨'.repeat(22_000)]);
 });
 
 test.each<[template: string[], model: string | undefined, args: string[]]>([

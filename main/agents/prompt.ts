@@ -6,16 +6,18 @@ const MAX_HISTORY_CHARS = 8000;
 /** So much is told of a message for which there is no room. */
 const MAX_SHORT_CHARS = 140;
 
-type PromptParts = Pick<CliTurnInput, 'userPrompt'> & Partial<Pick<CliTurnInput, 'systemPrompt' | 'historyMessages'>>;
+export type PromptParts = Pick<CliTurnInput, 'userPrompt' | 'priorContext'> &
+  Partial<Pick<CliTurnInput, 'systemPrompt' | 'historyMessages'>>;
 
 /** The one text that a tool gets which does not know the conversation yet. */
-export function formatExternalCliPrompt({ systemPrompt = '', historyMessages = [], userPrompt }: PromptParts): string {
+export function formatExternalCliPrompt(parts: PromptParts): string {
+  const { systemPrompt = '', historyMessages = [], priorContext, userPrompt } = parts;
   const instructions = systemPrompt.trim();
   const history = recentHistory(historyMessages);
   return [
     ...(instructions ? [`<system_instructions>\n${instructions}\n</system_instructions>`] : []),
     ...(history.length > 0 ? [['【最近对话历史】', ...history].join('\n\n')] : []),
-    `<user_turn>\n【作者本轮消息】\n${userPrompt}\n</user_turn>`,
+    `<user_turn>\n【作者本轮消息】\n${priorContext ? `${priorContext}\n\n` : ''}${userPrompt}\n</user_turn>`,
   ].join('\n\n');
 }
 

@@ -20,6 +20,7 @@ export function turnOf(instance: CliInstance, given: Partial<CliTurnInput> = {})
     modelId: '__cli_default__',
     systemPrompt: 'Help the writer.',
     historyMessages: [{ role: 'assistant', content: 'Earlier answer' }],
+    priorContext: 'Long ago',
     userPrompt: '继续写',
     cwd: temporaryFolder(),
     bookRoot: null,

@@ -82,7 +82,7 @@ test('a conversation goes on with the same agent, which gets the instructions on
   await driver.runChatTurn(last.input);
   await last.kept.client?.close();
   const whole = (prompt: string) =>
-    expect.stringMatching(new RegExp(`Help the writer.[\\s\\S]*Earlier[\\s\\S]*${prompt}`));
+    expect.stringMatching(new RegExp(`Help the writer.[\\s\\S]*Earlier[\\s\\S]*Long ago[\\s\\S]*${prompt}`));
   expect(prompts()).toEqual([whole('继续写'), '然后呢', whole('接着写')]);
 });
 

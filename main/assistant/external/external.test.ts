@@ -96,7 +96,6 @@ const run = (given: Partial<ExternalCliTurn> = {}) =>
     channelLabel: '通道',
     requestedModelId: '',
     userPrompt: '写',
-    firstPrompt: '写',
     textsShown: new Map(),
     manuscriptWriteEnabled: false,
     emit: () => {},
@@ -121,14 +120,6 @@ test('an agent stays for the next turn while nothing has changed for it', async 
   expect([tokens, entry.agent]).toEqual([[], null]);
 });
 
-test('only an agent that does not know the conversation yet is told what was said before', async () => {
-  const given = { firstPrompt: '从前说过\n\n写' };
-  await run(given);
-  await run(given);
-  await run({ ...given, manuscriptWriteEnabled: true });
-  expect(turns.map(({ userPrompt }) => userPrompt)).toEqual(['从前说过\n\n写', '写', '从前说过\n\n写']);
-});
-
 test('what the question shows of a document that an agent has read whole takes nothing from it', async () => {
   const texts = new Map([['设定/甲.md', '一\n二']]);
   entry.adapter = { readBookFile: (path: string) => ({ text: texts.get(path) }) } as unknown as BookEntry['adapter'];
@@ -145,7 +136,7 @@ test('what the question shows of a document that an agent has read whole takes n
 
 test('other agents get a token for one turn, also for one that fails', async () => {
   await run({ cliInstanceId: 'codex' });
-  await expect(run({ cliInstanceId: 'codex', firstPrompt: '坏' })).rejects.toThrow('断了');
+  await expect(run({ cliInstanceId: 'codex', userPrompt: '坏' })).rejects.toThrow('断了');
   expect(new Set(turns.map(({ mcpToken }) => mcpToken)).size).toBe(2);
   expect(tokens).toEqual([]);
   await expect(run({ cliInstanceId: 'x' })).rejects.toThrow('选定的外部 CLI 通道「通道」当前不可用或未安装');

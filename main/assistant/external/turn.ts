@@ -25,8 +25,8 @@ export interface ExternalCliTurn extends StreamCallbacks {
   systemPrompt: string;
   historyMessages: HistoryMessage[];
   userPrompt: string;
-  /** The same for an agent that does not know the conversation yet. */
-  firstPrompt: string;
+  /** For an agent that does not know the conversation yet. */
+  priorContext: string;
   /** The documents of the book that `userPrompt` shows, with the text that it shows, by path. */
   textsShown: ReadonlyMap<string, string>;
   /** Of the mode, the skills and the knowledge that an agent is told of at its start. */
@@ -77,7 +77,8 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
       reasoningEffort: asked.reasoningEffort,
       systemPrompt: asked.systemPrompt,
       historyMessages: asked.historyMessages,
-      userPrompt: agent ? userPrompt : asked.firstPrompt,
+      priorContext: asked.priorContext,
+      userPrompt,
       cwd: entry.store.sessionDir,
       bookRoot: entry.bookRoot,
       mcpUrl: url,

@@ -89,7 +89,7 @@ export async function executeAssistantTurn(asked: AssistantTurn): Promise<BookRu
 
 async function askChannel(asked: AssistantTurn, question: Question, stream: StreamCallbacks): Promise<TurnAnswer> {
   const { services, entry, turn, payload, text, emit } = asked;
-  const { mode, resolved, historyMessages } = question;
+  const { mode, resolved, priorContext, historyMessages } = question;
   const { target } = resolved;
   const { skills, signatures, manuscriptWriteEnabled, manuscriptBlockedByChannel } = await equip(asked, question);
 
@@ -110,7 +110,6 @@ async function askChannel(asked: AssistantTurn, question: Question, stream: Stre
   turn.textsRead = new Map(textsShown);
   const memory = entry.adapter?.readCurrentFileForConflictCheck(AGENTS_FILENAME);
   if (memory) turn.textsRead.set(AGENTS_FILENAME, cutText(memory, MAX_MEMORY_CHARS));
-  const firstPrompt = [question.priorContext, userPrompt].filter(Boolean).join('\n\n');
   const conversation = { systemPrompt, historyMessages, reasoningEffort: target.reasoningEffort };
 
   if (target.kind === 'external-cli') {
@@ -118,7 +117,7 @@ async function askChannel(asked: AssistantTurn, question: Question, stream: Stre
       ...asked,
       ...conversation,
       ...stream,
-      firstPrompt,
+      priorContext,
       userPrompt,
       textsShown,
       signatures: [...signatures, signature],
@@ -133,7 +132,7 @@ async function askChannel(asked: AssistantTurn, question: Question, stream: Stre
   return runEngineAssistantTurn({
     ...conversation,
     ...stream,
-    userPrompt: firstPrompt,
+    userPrompt: [priorContext, userPrompt].filter(Boolean).join('\n\n'),
     connection,
     toolTable: BOOK_TOOL_TABLE,
     toolContext: asked.createToolContext(entry),
