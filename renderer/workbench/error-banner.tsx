@@ -2,7 +2,9 @@ import './error-banner.css';
 import { WarningCircle } from '#icon/WarningCircle';
 import { X } from '#icon/X';
 import { IconButton } from '../controls/icon-button';
-import { showError, useOverlayStore } from '../state/overlay-store';
+import { useOverlayStore } from '../state/overlay-store';
+import { closeError } from '../state/workspace/buffers';
+import { useWorkspaceStore } from '../state/workspace-store';
 
 /** Shows the last error until the writer closes it. */
 export function ErrorBanner() {
@@ -12,7 +14,7 @@ export function ErrorBanner() {
       <div className="banner is-error window-banner" role="alert">
         <WarningCircle className="icon" />
         <span>{message}</span>
-        <IconButton icon={X} title="关闭错误提示" onClick={() => showError(null)} />
+        <IconButton icon={X} title="关闭错误提示" onClick={() => closeError(useWorkspaceStore)} />
       </div>
     )
   );
