@@ -115,6 +115,22 @@ test('a text in conflict with its file is saved once that is over', async () => 
   expect(save).toHaveBeenCalledTimes(2);
 });
 
+test('a second conflict is told in the words of the first, once that was over', async () => {
+  const save = vi.fn(async () => {
+    change({ failure: 'conflict' });
+    showError('文件已被修改');
+    return false;
+  });
+  end = autosave(document, save);
+  for (const text of ['一', '二']) {
+    showError(null);
+    type(text);
+    await vi.advanceTimersByTimeAsync(1500);
+    expect(useOverlayStore.getState().errorMessage).toBe('文件已被修改');
+    change({ dirty: false, failure: undefined });
+  }
+});
+
 test('a text that the disk did not take is saved once that is possible, and the writer is told of it once', async () => {
   const message = () => useOverlayStore.getState().errorMessage;
   let isFull = true;
