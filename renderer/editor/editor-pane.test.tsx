@@ -9,7 +9,7 @@ import { FILE_DND_MIME } from '../books/tree/file-drag';
 import { setDockApi } from '../state/dock-tabs';
 import { useSettingsStore } from '../state/settings-store';
 import { useWorkspaceStore } from '../state/workspace-store';
-import { NovelEditorPane, type NovelEditorPaneProps, type StandaloneBuffer } from './editor-pane';
+import { NovelEditorPane, type NovelEditorPaneProps } from './editor-pane';
 
 const CHAPTER = '正文/1.md';
 const store = useWorkspaceStore.getState;
@@ -134,32 +134,6 @@ test('it gives way to what is typed in a side pane, which nothing else keeps unt
   await show({ relPath: CHAPTER, isSecondary: true });
   await type(views()[0]!, '甲');
   await vi.waitFor(() => expect(backEnd.drafts).toMatchObject([{ content: '一甲' }]), 3000);
-});
-
-test('a window of its own may show a typed text late, and never takes it back', async () => {
-  const onChange = vi.fn();
-  const buffer: StandaloneBuffer = {
-    relPath: CHAPTER,
-    name: '1.md',
-    content: '一',
-    savedContent: '一',
-    dirty: false,
-    recoveredFromDraft: false,
-    loading: false,
-    saving: false,
-    onChange,
-    onSave: async () => true,
-  };
-  await show({ relPath: CHAPTER, standaloneBuffer: buffer });
-  await type(views()[0]!, '甲');
-  await type(views()[0]!, '乙');
-  expect(onChange.mock.calls).toEqual([['一甲'], ['一甲乙']]);
-  for (const content of ['一', '一甲', '一甲乙']) {
-    await show({ relPath: CHAPTER, standaloneBuffer: { ...buffer, content } });
-    expect(texts()).toEqual(['一甲乙']);
-  }
-  await show({ relPath: CHAPTER, standaloneBuffer: { ...buffer, content: '别处写的' } });
-  expect(texts()).toEqual(['别处写的']);
 });
 
 test('a document that is dropped here on its way to the board leaves no file name in the text', async () => {
