@@ -111,12 +111,7 @@ export function NovelEditorPane(props: NovelEditorPaneProps) {
   }
   const saveNow = () => announceSave(save());
   useEditorDraftAndAutoSave(pane, { hasExpSession: hasActiveSession, save });
-  const actions = useEditorActions(pane, {
-    isActive,
-    save: saveNow,
-    triggerAtCursor: (forceDialog) => passage.triggerAtCursor(forceDialog),
-    jumpToNextExpansion: () => passage.jumpToNextExpansion(),
-  });
+  const actions = useEditorActions(pane, { isActive, save: saveNow, passage });
   const netWords = useNetWords(document, expansion);
   const [backlinksOpen, setBacklinksOpen] = useState(false);
   const toggleBacklinks = () => setBacklinksOpen(!backlinksOpen);

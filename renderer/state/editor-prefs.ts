@@ -29,11 +29,7 @@ import {
 } from './editor-prefs/style';
 import { onBookChanged } from './workspace-store';
 
-export {
-  type ActiveEditorHandlers,
-  getActiveEditorHandlers,
-  registerActiveEditorHandlers,
-} from './editor-prefs/active-editor';
+export { type ActiveEditor, getActiveEditor, registerActiveEditor } from './editor-prefs/active-editor';
 export { normalizeBookCacheKey } from './editor-prefs/book-context';
 export * from './editor-prefs/presets';
 export { DEFAULT_SELECTION_QUICK_ACTIONS, type EditorGridLines } from './editor-prefs/record';
