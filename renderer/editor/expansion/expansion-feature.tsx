@@ -35,7 +35,6 @@ export function useExpansionFeature(pane: EditorPane) {
   useEffect(() => followReviewKeys(expansion), [expansion]);
 
   const plugin: EditorFeaturePlugin = {
-    id: 'expansion',
     editorExtensions: () => [
       expansionHighlightExtension(syntax),
       inlineExpansionPreviewExtension(expansion),
@@ -44,11 +43,10 @@ export function useExpansionFeature(pane: EditorPane) {
     selectionToolbarItems: [
       {
         id: 'expansion:trigger',
-        label: 'AI 扩写',
+        label: () => 'AI 扩写',
         title: '基于所选括号指令原位扩写',
         icon: <MagicWand className="icon" />,
-        variant: 'primary',
-        placement: 'primary-top',
+        isPrimary: true,
         isVisible: ({ cleanSelectedText }) => isBracketedExpansionSelection(cleanSelectedText),
         onSelect({ from, to, closeFloatingBar }) {
           closeFloatingBar();

@@ -67,7 +67,6 @@ export function useForeshadowFeature(pane: EditorPane): EditorFeaturePlugin {
 
   const { upsertForeshadow, toggleStatus, deleteForeshadow } = useForeshadowStore.getState();
   return {
-    id: 'foreshadow',
     editorExtensions: () => foreshadowDecorationsExtension(() => latest.current),
     selectionToolbarItems: [
       {
@@ -75,7 +74,7 @@ export function useForeshadowFeature(pane: EditorPane): EditorFeaturePlugin {
         label: (context) => (selectedItem(context) ? '查看伏笔' : '标记伏笔'),
         title: '在旁路台账记录伏笔，零污染正文原稿',
         icon: <FlagPennant className="icon" />,
-        placement: 'actions',
+        isPrimary: false,
         isVisible: () => book !== null && /\.md$/i.test(bookRelPath),
         onSelect: openPopover,
       },
