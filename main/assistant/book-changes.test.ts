@@ -11,8 +11,8 @@ test('what the writer does before the windows hear of a change stays in sight', 
   const windows = { broadcastToBookWindows } as unknown as MainWindowManager;
   const addPage = (id: string) => adapter.patchBoard([{ op: 'upsertPage', page: createEmptyPage(id, id) }]);
 
-  for (const { relPath } of [addPage('助手'), adapter.upsertCard({ title: '助手' })]) {
-    announceChange(windows, { adapter, bookId: '书' }, relPath);
+  for (const { snapshot } of [addPage('助手'), adapter.upsertCard({ title: '助手' })]) {
+    announceChange(windows, { adapter, bookId: '书' }, snapshot.relPath);
   }
   addPage('作者');
   adapter.upsertCard({ title: '作者' });

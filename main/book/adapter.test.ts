@@ -159,8 +159,8 @@ test('a write is found as it was left, and taken back', () => {
   expect(now()).toBeNull();
 
   const board = book.writeBoard(createEmptyBoard());
-  const card = book.upsertCard({ title: '雨' });
-  expect(book.deleteCard('none')).toMatchObject({ relPath: '.quilvane/cards.json', deleted: false, afterContent: '' });
+  const card = book.upsertCard({ title: '雨' }).snapshot;
+  expect(book.deleteCard('none')).toMatchObject({ deleted: false });
   for (const { relPath, ...snapshot } of [board, card]) {
     const odd = relPath.replace('/', '\\\\');
     expect(book.readCurrentFileForConflictCheck(odd)).toBe(snapshot.afterContent);

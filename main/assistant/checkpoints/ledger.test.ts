@@ -100,7 +100,7 @@ describe('undo', () => {
     const ledger = open();
     const addPage = (id: string) => {
       const page: CanvasPage = { id, name: id, edgeStyle: 'smooth', frames: [], placements: [], edges: [] };
-      const { board: _, ...snapshot } = adapter.patchBoard([{ op: 'upsertPage', page }]);
+      const { snapshot } = adapter.patchBoard([{ op: 'upsertPage', page }]);
       return ledger.recordCheckpoint(snapshot, '').changeId;
     };
     const changes = ['暗线', '明线'].map((id) => {
@@ -117,12 +117,12 @@ describe('undo', () => {
 
   test('gives single cards back, and leaves alone what the writer has done to the others', () => {
     const ledger = open();
-    const record = (write: WriteSnapshot) => ledger.recordCheckpoint(write, '').changeId;
+    const record = ({ snapshot }: { snapshot: WriteSnapshot }) => ledger.recordCheckpoint(snapshot, '').changeId;
     const titles = () => Object.fromEntries(adapter.readCards().cards.map(({ id, title }) => [id, title]));
     const made = record(adapter.upsertCard({ id: 'a', title: '助手的卡' }));
     for (const id of ['b', 'c']) adapter.upsertCard({ id, title: '作者的卡' });
     record(adapter.upsertCard({ id: 'b', title: '助手改过' }));
-    const deleted = record(adapter.deleteCard('c'));
+    const deleted = record(adapter.deleteCard('c') as { snapshot: WriteSnapshot });
     adapter.upsertCard({ id: 'd', title: '作者的新卡' });
 
     ledger.undoCheckpoint(deleted, false, adapter);
@@ -160,7 +160,7 @@ describe('undo', () => {
     function take(change: Ops, since: Ops) {
       const ledger = open();
       adapter.patchBoard(drawn);
-      const { changeId } = ledger.recordCheckpoint(adapter.patchBoard(change), '');
+      const { changeId } = ledger.recordCheckpoint(adapter.patchBoard(change).snapshot, '');
       const { board } = adapter.patchBoard(since);
       return { board, undo: () => ledger.undoCheckpoint(changeId, false, adapter) };
     }

@@ -137,7 +137,7 @@ async function startOver({ services, entry }: Command): Promise<BookRuntimeState
     written = entry.adapter.appendLog({
       title: title === NEW_THREAD_TITLE ? '阶段讨论归档' : title,
       content: content || '- 归档当前对话并开启新线程。',
-    });
+    }).snapshot;
   }
   const state = await services.newThread(entry);
   // Recorded in the old thread, it would look like the work of an answer that got lost.

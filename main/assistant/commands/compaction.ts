@@ -67,8 +67,8 @@ async function replaceBySummary(services: CompactionServices, entry: BookEntry, 
   const summary = answer ? payload.summary : withEarlierSummary(thread.compactedSummary, payload.summary);
   let logged: FileChange | undefined;
   if (adapter) {
-    const written = adapter.appendLog({ title: logTitle, content: logBullets });
-    logged = services.recordCheckpoint(entry, written, `${FALLBACK_TITLE} · ${logTitle}`);
+    const { snapshot } = adapter.appendLog({ title: logTitle, content: logBullets });
+    logged = services.recordCheckpoint(entry, snapshot, `${FALLBACK_TITLE} · ${logTitle}`);
   }
   const fileChanges = [...changesToKeep(entry.ledger, earlier), ...(logged ? [logged] : [])];
   const kbCitations = citationsToKeep(earlier);

@@ -31,7 +31,7 @@ export const BOARD_TOOLS: Record<string, Tool> = {
     const before = ctx.adapter.readBoard();
     if (operations.some((operation) => concernsWholePage(before, operation))) assertStillAsRead(ctx, BOARD_REL_PATH);
     const vain = vainDeletions(before, operations);
-    const { board, ...snapshot } = patchBoard(ctx.adapter, operations);
+    const { board, snapshot } = patchBoard(ctx.adapter, operations);
     const warnings = [...vain, ...collectBoardLinkedWarnings(ctx.adapter, board)];
     return finishBookWrite(ctx, snapshot, summary, '增量更新故事看板', { warnings });
   }),
@@ -59,27 +59,24 @@ export const BOARD_TOOLS: Record<string, Tool> = {
   }),
   card_create: changesBook((ctx, args) => {
     const title = required(args.title, '卡片标题不能为空');
-    const {
-      card,
-      collection: _,
-      ...snapshot
-    } = ctx.adapter.upsertCard({ title, ...cardFields(args), origin: { kind: 'manual' } });
+    const made = { title, ...cardFields(args), origin: { kind: 'manual' } as const };
+    const { card, snapshot } = ctx.adapter.upsertCard(made);
     noteCard(ctx, card);
     return finishBookWrite(ctx, snapshot, args.summary, `新建卡片 · ${card.title}`, { card });
   }),
   card_update: changesBook((ctx, args) => {
     const changes = { id: cardId(args), title: givenText(args.title), ...cardFields(args) };
     assertCardAsRead(ctx, changes.id);
-    const { card, collection: _, ...snapshot } = ctx.adapter.upsertCard({ ...changes, mustExist: true });
+    const { card, snapshot } = ctx.adapter.upsertCard({ ...changes, mustExist: true });
     noteCard(ctx, card);
     return finishBookWrite(ctx, snapshot, args.summary, `更新卡片 · ${card.title}`, { card });
   }),
   card_delete: changesBook((ctx, args) => {
     const id = cardId(args);
     assertCardAsRead(ctx, id);
-    const { deleted, collection: _, ...snapshot } = ctx.adapter.deleteCard(id);
-    if (!deleted) throw noSuchCard(id);
-    return finishBookWrite(ctx, snapshot, args.summary, `删除卡片 · ${id}`, { deleted: true, id });
+    const done = ctx.adapter.deleteCard(id);
+    if (!done.deleted) throw noSuchCard(id);
+    return finishBookWrite(ctx, done.snapshot, args.summary, `删除卡片 · ${id}`, { deleted: true, id });
   }),
 };
 

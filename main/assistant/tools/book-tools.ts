@@ -80,7 +80,7 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
     adapter.readLog(typeof limitEntries === 'number' ? { limitEntries } : {}),
   ),
   log_append: changesBook((ctx, { title, content }) => {
-    const { entry, ...snapshot } = ctx.adapter.appendLog({ title: textOf(title), content: textOf(content) });
+    const { entry, snapshot } = ctx.adapter.appendLog({ title: textOf(title), content: textOf(content) });
     return finishBookWrite(ctx, snapshot, '', `追加创作日志 · ${trimmed(title)}`, { entry });
   }),
 };
