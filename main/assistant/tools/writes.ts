@@ -38,18 +38,16 @@ export function guardedWrite(
   verb: string,
   write: (options: WriteOptions) => WriteSnapshot,
 ) {
-  const allowManuscriptWrite = assertActiveTurnIfManuscript(ctx, path);
+  const isManuscript = splitPath(path).some((segment) => segment.toLowerCase() === MANUSCRIPT_DIR_NAME);
+  assertTurnGoesOn(ctx, isManuscript);
   let stagedId: string | undefined;
   const onBeforeWrite = (info: BeforeWriteInfo) => {
     const { relPath, existedBefore, beforeContent } = info;
-    if (relPath.startsWith(`${MANUSCRIPT_DIR_NAME}/`)) {
-      assertActiveTurn(ctx);
-      if (existedBefore) keepOldText(ctx, { relPath, content: beforeContent });
-    }
+    if (isChapter(relPath) && existedBefore) keepOldText(ctx, { relPath, content: beforeContent });
     stagedId = ctx.stageWriteCheckpoint(info, trimmed(summary) || defaultSummary(info, '更新')).changeId;
   };
   try {
-    const snapshot = write({ allowManuscriptWrite, onBeforeWrite });
+    const snapshot = write({ allowManuscriptWrite: isManuscript && ctx.allowManuscriptWrite, onBeforeWrite });
     const { existedBefore } = snapshot;
     return finishBookWrite(ctx, snapshot, summary, defaultSummary(snapshot, verb), { existedBefore }, stagedId);
   } catch (error) {
@@ -90,7 +88,7 @@ export function assertNotGone({ textsRead }: InBook, { relPath, existedBefore }:
  */
 export function assertHeardOf(ctx: InBook, { relPath, existedBefore }: BeforeWriteInfo): void {
   const { adapter, textsRead, begunAt } = ctx;
-  const isNote = relPath.includes('/') && !relPath.startsWith(`${MANUSCRIPT_DIR_NAME}/`);
+  const isNote = relPath.includes('/') && !isChapter(relPath);
   if (!existedBefore || !isNote || textsRead.has(relPath)) return;
   const { total, materials } = adapter.listFirstMaterials(MAX_LISTED_MATERIALS);
   const isListed = total === materials.length || materials.some(({ path }) => path === relPath);
@@ -98,6 +96,8 @@ export function assertHeardOf(ctx: InBook, { relPath, existedBefore }: BeforeWri
   if (isListed && !isNewer) return;
   throw new SandboxError('EXISTS_UNREAD', `${relPath} 已经存在，没有写入。请先读取，保留作者写的内容后再修改`);
 }
+
+const isChapter = (relPath: string) => relPath.startsWith(`${MANUSCRIPT_DIR_NAME}/`);
 
 const defaultSummary = ({ existedBefore, relPath }: BeforeWriteInfo, verb: string) =>
   `${existedBefore ? verb : '新建'} ${relPath}`;
@@ -132,31 +132,15 @@ export function finishBookWrite<Extra extends object>(
   return { ok: true, ...recorded, relPath, addedLines, removedLines, ...extra };
 }
 
-/** Whether chapters may be written. Throws when no turn runs. */
-function assertActiveTurnIfManuscript(ctx: ToolExecutionContext, path: string): boolean {
-  const isManuscript = splitPath(path).some((segment) => segment.toLowerCase() === MANUSCRIPT_DIR_NAME);
-  if (!isManuscript) {
-    assertTurnGoesOn(ctx);
-    return false;
-  }
-  assertActiveTurn(ctx);
-  return ctx.allowManuscriptWrite;
-}
-
 /**
  * An agent that stays between turns may go on after the writer has stopped it. No answer would show what it changes, so
  * it could not be taken back.
  */
-export function assertTurnGoesOn(ctx: ToolExecutionContext): void {
-  if (!ctx.isTurnActive()) {
-    throw new SandboxError('NO_ACTIVE_TURN', '当前没有活跃的创作助手回合，已拒绝修改作品');
-  }
-}
-
-function assertActiveTurn(ctx: ToolExecutionContext): void {
-  if (!ctx.isTurnActive()) {
-    throw new SandboxError('FORBIDDEN_MANUSCRIPT_WRITE', '当前没有活跃的创作助手回合，已拒绝写入正文目录');
-  }
+export function assertTurnGoesOn(ctx: ToolExecutionContext, isManuscript = false): void {
+  if (ctx.isTurnActive()) return;
+  throw isManuscript
+    ? new SandboxError('FORBIDDEN_MANUSCRIPT_WRITE', '当前没有活跃的创作助手回合，已拒绝写入正文目录')
+    : new SandboxError('NO_ACTIVE_TURN', '当前没有活跃的创作助手回合，已拒绝修改作品');
 }
 
 function keepOldText(
