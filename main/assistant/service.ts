@@ -314,31 +314,34 @@ export class AssistantService {
   #runCommand(entry: BookEntry, turn: RunningTurn, text: string): Promise<BookRuntimeState | null> {
     const { services } = this.options;
     // The book is still busy, but the window is told how it is when the command has ended.
-    const stateAfterwards = async (of: BookEntry) => ({
-      ...(await this.#stateOf(of)),
+    const stateAfterwards = async () => ({
+      ...(await this.#stateOf(entry)),
       busy: false,
       requestId: null,
       pendingScopeSync: false,
     });
+    const tellEnd = async (type: 'done' | 'snapshot' = 'done') => {
+      const state = await stateAfterwards();
+      this.emit({ bookKey: entry.bookKey, type, state });
+      return state;
+    };
     return handleAssistantSlashCommand(
       {
-        emit: this.emit,
-        createToolContext: this.createToolContext,
-        recordCheckpoint: this.recordWriteCheckpoint,
+        toolContext: () => this.createToolContext(entry),
+        recordCheckpoint: (...write) => this.recordWriteCheckpoint(entry, ...write),
         skills: services.skills,
         signal: turn.controller.signal,
-        buildRuntimeState: stateAfterwards,
+        stateAfterwards,
+        tellEnd,
         showActivity: (activity) => {
           turn.activity = activity;
           return this.#showState(entry);
         },
-        newThread: async (of) => {
-          await closeAgent(of);
-          of.store.createThread();
-          of.sessionManuscriptWriteAllowed = false;
-          const state = await stateAfterwards(of);
-          this.emit({ bookKey: of.bookKey, type: 'snapshot', state });
-          return state;
+        newThread: async () => {
+          await closeAgent(entry);
+          entry.store.createThread();
+          entry.sessionManuscriptWriteAllowed = false;
+          return tellEnd('snapshot');
         },
         resolveCompactConnection: () =>
           services.connections.resolveConnection(services.settings.load().assistantTarget),

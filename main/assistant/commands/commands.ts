@@ -6,18 +6,17 @@ import type { VaultBookAdapter } from '../../book';
 import type { WriteSnapshot } from '../../files';
 import type { BookEntry } from '../entry';
 import type { AssistantServices } from '../given';
-import type { CreateToolContext } from '../mcp';
 import { NEW_THREAD_TITLE, oneLine } from '../threads';
-import { executeBookMcpTool } from '../tools';
+import { executeBookMcpTool, type ToolExecutionContext } from '../tools';
 import { newMessage } from '../turn/messages';
 import { type CompactionServices, compactAssistantThread } from './compaction';
 
 /** What commands get of the service. While one runs, its book counts as busy. */
 interface CommandServices extends CompactionServices {
-  createToolContext: CreateToolContext;
+  toolContext(): ToolExecutionContext;
   skills: AssistantServices['skills'];
   /** Leaves the present thread as it is, and tells the window. */
-  newThread(entry: BookEntry): Promise<BookRuntimeState>;
+  newThread(): Promise<BookRuntimeState>;
 }
 
 interface Command {
@@ -45,9 +44,7 @@ export async function handleAssistantSlashCommand(
   if (!Array.isArray(result)) return result;
   entry.store.getActiveThread().messages.push(...result);
   entry.store.saveThread();
-  const state = await services.buildRuntimeState(entry);
-  services.emit({ bookKey: entry.bookKey, type: 'done', state });
-  return state;
+  return services.tellEnd();
 }
 
 /** Returns either messages for the thread, or the state when the command has told the window itself. */
@@ -73,7 +70,7 @@ function openBook({ adapter }: BookEntry, purpose: string): VaultBookAdapter {
 }
 
 async function showStatus({ services, entry }: Command): Promise<AssistantMessage[]> {
-  const state = await services.buildRuntimeState(entry);
+  const state = await services.stateAfterwards();
   const skills = await services.skills.getEnabledSkillIds(entry.bookKey);
   return notice(
     [
@@ -91,7 +88,7 @@ function showOrReplaceMemory({ services, entry, argument }: Command): AssistantM
   const adapter = openBook(entry, '查看或更新 AGENTS.md');
   if (!argument) return notice(`### AGENTS.md\n\n${adapter.readMemory()}`);
   const written = adapter.writeMaterialFile(AGENTS_FILENAME, argument);
-  const change = services.recordCheckpoint(entry, written, '通过 /memory 更新 AGENTS.md');
+  const change = services.recordCheckpoint(written, '通过 /memory 更新 AGENTS.md');
   return notice('已更新本书 AGENTS.md。', [change]);
 }
 
@@ -109,11 +106,10 @@ function initialize({ entry }: Command): AssistantMessage[] {
   );
 }
 
-async function searchReferences({ services, entry, argument, text }: Command): Promise<AssistantMessage[]> {
+async function searchReferences({ services, argument, text }: Command): Promise<AssistantMessage[]> {
   const query = argument || '核心设定';
-  const context = services.createToolContext(entry);
   const search = { query, mode: 'local' };
-  const result = await executeBookMcpTool(context, 'reference_search', search, services.signal);
+  const result = await executeBookMcpTool(services.toolContext(), 'reference_search', search, services.signal);
   const referenceSearch = result as ReferenceSearchResult;
   const count = referenceSearch.hits.length;
   const summary =
@@ -139,8 +135,8 @@ async function startOver({ services, entry }: Command): Promise<BookRuntimeState
       content: content || '- 归档当前对话并开启新线程。',
     }).snapshot;
   }
-  const state = await services.newThread(entry);
+  const state = await services.newThread();
   // Recorded in the old thread, it would look like the work of an answer that got lost.
-  if (written) services.recordCheckpoint(entry, written, '通过 /clear 归档创作日志');
+  if (written) services.recordCheckpoint(written, '通过 /clear 归档创作日志');
   return state;
 }

@@ -6,7 +6,7 @@ import { attempt } from '../../attempt';
 import type { WriteSnapshot } from '../../files';
 import { type ResolvedConnection, runEngineAssistantTurn } from '../../models';
 import { timeLimit } from '../../time-limit';
-import type { BookEntry, Emit } from '../entry';
+import type { BookEntry } from '../entry';
 import { closeAgent } from '../entry-state';
 import { digestEarlierTurns, formatHistoryMessages, isSamePassage, MAX_SUMMARY_CHARS } from '../prompts';
 import { oneLine } from '../threads';
@@ -22,10 +22,11 @@ const SYSTEM_PROMPT =
   '你是小说创作工作台的上下文压缩助手。请输出纯 JSON：{"summary":"简洁 Markdown 概括已确认设定、剧情决策与待办（<=800字）","logTitle":"简短阶段标题（<=18字）","logBullets":"- 要点1\\n- 要点2"}。禁止编造。';
 
 export interface CompactionServices {
-  emit: Emit;
-  recordCheckpoint(entry: BookEntry, snapshot: WriteSnapshot, summary: string): FileChange;
+  recordCheckpoint(snapshot: WriteSnapshot, summary: string): FileChange;
   /** The state as it will be when the command has ended. */
-  buildRuntimeState(entry: BookEntry): Promise<BookRuntimeState>;
+  stateAfterwards(): Promise<BookRuntimeState>;
+  /** Tells the window that state, and returns it. */
+  tellEnd(): Promise<BookRuntimeState>;
   /** Tells the window that the book is busy, so that the writer sees a long command and can stop it. */
   showActivity(activity: string): Promise<unknown>;
   resolveCompactConnection(): Promise<ResolvedConnection>;
@@ -43,7 +44,7 @@ export async function compactAssistantThread(
   instructions: string,
 ): Promise<BookRuntimeState> {
   if (entry.store.getActiveThread().messages.every(({ kind }) => kind === 'compact')) {
-    return services.buildRuntimeState(entry);
+    return services.stateAfterwards();
   }
   await services.showActivity('正在压缩会话…');
   let state: BookRuntimeState;
@@ -51,8 +52,7 @@ export async function compactAssistantThread(
     await replaceBySummary(services, entry, instructions);
   } finally {
     // Also after a failure, because the window shows the book as busy.
-    state = await services.buildRuntimeState(entry);
-    services.emit({ bookKey: entry.bookKey, type: 'done', state });
+    state = await services.tellEnd();
   }
   return state;
 }
@@ -68,7 +68,7 @@ async function replaceBySummary(services: CompactionServices, entry: BookEntry, 
   let logged: FileChange | undefined;
   if (adapter) {
     const { snapshot } = adapter.appendLog({ title: logTitle, content: logBullets });
-    logged = services.recordCheckpoint(entry, snapshot, `${FALLBACK_TITLE} · ${logTitle}`);
+    logged = services.recordCheckpoint(snapshot, `${FALLBACK_TITLE} · ${logTitle}`);
   }
   const fileChanges = [...changesToKeep(entry.ledger, earlier), ...(logged ? [logged] : [])];
   const kbCitations = citationsToKeep(earlier);
