@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CliHistoryMessage } from './driver';
-import { buildAcpChildEnv, buildExternalCliEnv } from './environment';
+import { buildExternalCliEnv } from './environment';
 import { formatExternalCliPrompt } from './prompt';
 
 test('tools keep their own keys, lose all others, and reach this computer without a proxy', () => {
@@ -22,7 +22,6 @@ test('tools keep their own keys, lose all others, and reach this computer withou
     OPENAI_API_KEY: 'b',
     QUILVANE_MCP_TOKEN: 'given on purpose',
   });
-  expect(buildAcpChildEnv(base, { GONE: undefined }, ['', 'opencode'])).toEqual({ ...always, deepseek_api_key: 'a' });
 });
 
 test('the prompt holds the instructions, what was said last, and the new message as it is', () => {

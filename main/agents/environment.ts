@@ -12,21 +12,6 @@ const STRIPPED_SECRET_ENV_KEYS: readonly string[] = [
   'OPENROUTER_API_KEY',
 ];
 
-/** Without an environment of their own, agents get the keys of no provider at all. */
-const STRIPPED_DEFAULT_SECRET_ENV_KEYS: readonly string[] = [
-  'ANTHROPIC_API_KEY',
-  'OPENAI_API_KEY',
-  'GEMINI_API_KEY',
-  'GOOGLE_API_KEY',
-  'DEEPSEEK_API_KEY',
-  'OPENROUTER_API_KEY',
-  'ZHIPU_API_KEY',
-  'DASHSCOPE_API_KEY',
-  'MOONSHOT_API_KEY',
-  'SILICONFLOW_API_KEY',
-  'QUILVANE_MCP_TOKEN',
-];
-
 const LOOPBACK = ['127.0.0.1', 'localhost', '::1'];
 
 /**
@@ -34,28 +19,15 @@ const LOOPBACK = ['127.0.0.1', 'localhost', '::1'];
  * value removes the variable.
  */
 export function buildExternalCliEnv(
-  baseEnv: Environment = process.env,
-  extraEnv: Environment = {},
-  stripPrefixes: readonly string[] = [],
-): Record<string, string> {
-  const isSecret = (name: string) => STRIPPED_SECRET_ENV_KEYS.includes(name.toUpperCase());
-  return composed(baseEnv, (name) => isSecret(name) || startsWithAny(name, stripPrefixes), extraEnv);
-}
-
-/** The environment of an agent whose starter did not compose one. */
-export function buildAcpChildEnv(
   baseEnv: Environment,
   extraEnv: Environment = {},
-  stripEnvPrefixes: readonly string[] = [],
+  strippedPrefixes: readonly string[] = [],
 ): Record<string, string> {
-  const isSecret = (name: string) => STRIPPED_DEFAULT_SECRET_ENV_KEYS.includes(name);
-  return composed(baseEnv, (name) => isSecret(name) || startsWithAny(name, stripEnvPrefixes), extraEnv);
-}
-
-function composed(base: Environment, isRemoved: (name: string) => boolean, extra: Environment): Record<string, string> {
-  const kept = Object.entries(base).filter(([name]) => !isRemoved(name));
+  const isKept = (name: string) =>
+    !STRIPPED_SECRET_ENV_KEYS.includes(name) && !strippedPrefixes.some((prefix) => name.startsWith(prefix));
+  const kept = Object.entries(baseEnv).filter(([name]) => isKept(name.toUpperCase()));
   const env = Object.fromEntries(
-    Object.entries({ ...Object.fromEntries(kept), ...extra }).filter(
+    Object.entries({ ...Object.fromEntries(kept), ...extraEnv }).filter(
       (entry): entry is [string, string] => entry[1] !== undefined,
     ),
   );
@@ -64,6 +36,3 @@ function composed(base: Environment, isRemoved: (name: string) => boolean, extra
   const exempt = [...new Set([...listed.filter(Boolean), ...LOOPBACK])].join(',');
   return { ...env, NO_PROXY: exempt, no_proxy: exempt };
 }
-
-const startsWithAny = (name: string, prefixes: readonly string[]) =>
-  prefixes.some((prefix) => prefix !== '' && name.toLowerCase().startsWith(prefix.toLowerCase()));

@@ -9,7 +9,7 @@ const text = (content: string) => ({
 
 async function start(scenario: Scenario, options: Partial<AcpClientOptions> = {}) {
   const agent = installAgent(temporaryFolder(), 'agent', scenario);
-  const client = new AcpClient({ command: agent.path, args: [], cwd: temporaryFolder(), ...options });
+  const client = new AcpClient({ command: agent.path, args: [], env: process.env, cwd: temporaryFolder(), ...options });
   await client.initialize();
   const { sessionId } = await client.newSession();
   return { agent, client, sessionId };

@@ -2,7 +2,6 @@ import { isPlainObject } from '#shared/values';
 import { type Environment, RunningProgram } from '../../programs';
 import { AnswerText } from '../answer-text';
 import type { AcpConnection, AcpPermissionOutcome, AcpPermissionRequest } from '../driver';
-import { buildAcpChildEnv } from '../environment';
 import { AcpClientError } from './error';
 import { AcpJsonRpcTransport, type Message, type RequestOptions } from './transport';
 
@@ -11,10 +10,8 @@ export interface AcpClientOptions extends AcpHandlers {
   args: readonly string[];
   /** The folder in which the agent works. */
   cwd: string;
-  env?: Environment;
-  /** Whether the agent gets exactly `env`, and not the application's environment with `env` laid over it. */
-  useExactEnv?: boolean;
-  stripEnvPrefixes?: readonly string[];
+  /** All that the agent gets: nothing of the application's own environment is added. */
+  env: Environment;
   requestTimeoutMs?: number;
 }
 
@@ -136,9 +133,8 @@ export class AcpClient implements AcpConnection {
   }
 
   #launch(): void {
-    const { command, args, cwd, env, useExactEnv, stripEnvPrefixes } = this.#options;
-    const childEnv = useExactEnv && env ? env : buildAcpChildEnv(process.env, env, stripEnvPrefixes);
-    const program = new RunningProgram(command, args, { cwd, env: childEnv });
+    const { command, args, cwd, env } = this.#options;
+    const program = new RunningProgram(command, args, { cwd, env });
     const transport = new AcpJsonRpcTransport(program, (message) => this.#dispatchMessage(message, transport));
     this.#transport = transport;
   }

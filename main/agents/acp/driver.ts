@@ -184,11 +184,8 @@ export class AcpGenericDriver implements CliDriver {
  */
 const withoutMentions = ({ id }: CliInstance, text: string) => (id === 'qoder' ? text.replaceAll('@', '＠') : text);
 
-const startable = (
-  { command, args, env }: AcpLaunchSpec,
-  cwd: string,
-  options: Omit<AcpClientOptions, 'command' | 'args' | 'cwd'>,
-) => new AcpClient({ command, args, env, useExactEnv: true, cwd, ...options });
+const startable = (launch: AcpLaunchSpec, cwd: string, options: Omit<AcpClientOptions, keyof AcpLaunchSpec | 'cwd'>) =>
+  new AcpClient({ ...launch, cwd, ...options });
 
 /** The caller's agent, if it can go on. One that can't is closed. */
 async function reusable(input: CliTurnInput, handlers: AcpHandlers): Promise<KeptSession | null> {
