@@ -6,7 +6,6 @@ import { dropWaitingTabs } from '../dock-tabs';
 import type { GetState } from './types';
 
 let workspaceEpoch = 0;
-const generations = new Map<string, number>();
 const onNewEpoch: (() => void)[] = [];
 
 export const getWorkspaceEpoch = () => workspaceEpoch;
@@ -14,7 +13,6 @@ export const getWorkspaceEpoch = () => workspaceEpoch;
 /** Begins a new epoch, because all open documents are closed at once. Answers that arrive later are ignored. */
 export function bumpWorkspaceEpoch(): void {
   workspaceEpoch += 1;
-  generations.clear();
   dropWaitingTabs();
   for (const forget of onNewEpoch) forget();
 }
@@ -26,15 +24,6 @@ export function untilNewEpoch<V>(): Map<string, V> {
   return map;
 }
 
-/** The generation of a document changes when the document is loaded again, closed, renamed or deleted. */
-const getBufferGen = (relPath: string) => generations.get(relPath) ?? 0;
-
-export function bumpBufferGen(relPath: string): number {
-  const next = getBufferGen(relPath) + 1;
-  generations.set(relPath, next);
-  return next;
-}
-
 /** Returns a function that tells whether the workspace of this moment is still open. */
 export function sameWorkspace(get: GetState): () => boolean {
   const epoch = workspaceEpoch;
@@ -42,9 +31,9 @@ export function sameWorkspace(get: GetState): () => boolean {
   return () => epoch === workspaceEpoch && root === get().snapshot?.workspaceRoot;
 }
 
-/** Returns a function that tells whether the document is still open and was not loaded again since. */
+/** Returns a function that tells whether the document is still open at its path and was not loaded again since. */
 export function sameBuffer(get: GetState, relPath: string): () => boolean {
   const here = sameWorkspace(get);
-  const generation = getBufferGen(relPath);
-  return () => here() && generation === getBufferGen(relPath) && relPath in get().openFiles;
+  const identity = get().openFiles[relPath]?.identity;
+  return () => here() && identity !== undefined && identity === get().openFiles[relPath]?.identity;
 }

@@ -2,7 +2,6 @@ import { api } from '../bridge';
 import { closeTabs } from '../dock-tabs';
 import { saveHeldBackEdits } from '../held-back-edits';
 import { askAboutUnsaved, listUnsaved, type UnsavedModal, useOverlayStore } from '../overlay-store';
-import { bumpBufferGen } from './belonging';
 import { type BufferActions, documentAt, saveUntilClean } from './buffers';
 import type { SessionActions } from './session';
 import type { GetState, SetState } from './types';
@@ -52,7 +51,6 @@ export function createUnsavedWorkActions(
   return {
     requestCloseTab(relPath) {
       const close = () => {
-        bumpBufferGen(relPath);
         set((state) => withoutDocuments(state, (path) => path === relPath));
         closeTabs(relPath);
       };
