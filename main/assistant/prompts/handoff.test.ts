@@ -25,20 +25,20 @@ const handOff = (messages: AssistantMessage[], over = {}) =>
 
 test('only a change of target within a conversation hands over', () => {
   const system = chat(0, { kind: 'system', role: 'system' });
-  expect(handOff(talk(4), { previousTargetSignature: undefined }).triggered).toBe(false);
-  expect(handOff(talk(4), { nextTargetSignature: 'a' }).retainedMessages).toHaveLength(4);
-  expect(handOff([system]).triggered).toBe(false);
-  expect(handOff(talk(1)).triggered).toBe(true);
+  expect(handOff(talk(4), { previousTargetSignature: undefined })).toBeNull();
+  expect(handOff(talk(4), { nextTargetSignature: 'a' })).toBeNull();
+  expect(handOff([system])).toBeNull();
+  expect(handOff(talk(1))).not.toBeNull();
 });
 
 test('the new model gets the last six messages, and the rest in short', () => {
-  const short = handOff(talk(4));
+  const short = handOff(talk(4))!;
   expect([short.retainedMessages.length, short.omittedCount]).toEqual([4, 0]);
   expect(short.summaryText).toContain('共 4 条对话（已完整衔接）');
   expect(short.handoffXml).toContain('from="旧 &lt;模型&gt;&quot;" to="新模型"');
   expect(short.handoffXml).toContain('- 第1轮·作者：第0句\n- 助手：第1句\n- 第2轮·作者：第2句');
 
-  const long = handOff(talk(20));
+  const long = handOff(talk(20))!;
   expect(long.retainedMessages.map(({ id }) => id)).toEqual(['14', '15', '16', '17', '18', '19']);
   expect(long.omittedCount).toBe(14);
   expect(long.summaryText).toContain('共 20 条对话（保留近期 6 条，归档摘要 14 条））：作者：第18句 / 助手：第19句');
@@ -66,7 +66,7 @@ test('files and sources are named once each', () => {
       kbCitations: [cited('x', 'auto_retrieved', '自动'), cited('y', 'tool_read', ''), cited('x', 'tool_read', '读过')],
     }),
   ];
-  const { handoffXml, summaryText } = handOff(messages);
+  const { handoffXml, summaryText } = handOff(messages)!;
   expect(handoffXml).toContain('- 已读：a&amp;b.md\n- 已改：c.md (+4/-2)、d.md (+2/-1, 已撤回)');
   expect(handoffXml).toContain('<kb_references>库/读过 (x.md)；库/y.md (y.md)</kb_references>');
   expect(summaryText).toContain('• 涉及文件：已读：a&b.md；已改：c.md (+4/-2)');
@@ -79,7 +79,7 @@ test.each([
     Array.from({ length: 60 }, (_, index) => chat(index, { text: '&'.repeat(900) })),
   ],
 ])('the envelope stays small: %s', (_, messages) => {
-  const { handoffXml, summaryText } = handOff(messages, { compactedSummary: '<'.repeat(900) });
+  const { handoffXml, summaryText } = handOff(messages, { compactedSummary: '<'.repeat(900) })!;
   expect(handoffXml.length).toBeLessThanOrEqual(3200);
   expect(handoffXml).toMatch(/<\/handoff_context>$/);
   expect(summaryText.length).toBeLessThanOrEqual(800);

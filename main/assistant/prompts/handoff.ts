@@ -27,7 +27,6 @@ interface HandoffInput {
 }
 
 export interface HandoffContext {
-  triggered: boolean;
   /** For the model. */
   handoffXml: string;
   /** For the writer. */
@@ -38,24 +37,14 @@ export interface HandoffContext {
   toLabel: string;
 }
 
-export function buildHandoffContext(input: HandoffInput): HandoffContext {
+/** Null when nothing was said yet, or the same model goes on. */
+export function buildHandoffContext(input: HandoffInput): HandoffContext | null {
   const { previousTargetSignature, nextTargetSignature, messages } = input;
-  const labelOf = (label = '', signature = '', otherwise: string) =>
-    compactText(label.trim() || signature.trim() || otherwise, 80);
-  const fromLabel = labelOf(input.previousTargetLabel, previousTargetSignature, '上一模型');
-  const toLabel = labelOf(input.nextTargetLabel, nextTargetSignature, '当前模型');
   const chat = messages.filter(isSaid);
-  if (!previousTargetSignature || previousTargetSignature === nextTargetSignature || chat.length === 0) {
-    return {
-      triggered: false,
-      handoffXml: '',
-      summaryText: '',
-      retainedMessages: messages,
-      omittedCount: 0,
-      fromLabel,
-      toLabel,
-    };
-  }
+  if (!previousTargetSignature || previousTargetSignature === nextTargetSignature || chat.length === 0) return null;
+  const labelOf = (label = '', signature: string) => compactText(label.trim() || signature.trim(), 80);
+  const fromLabel = labelOf(input.previousTargetLabel, previousTargetSignature);
+  const toLabel = labelOf(input.nextTargetLabel, nextTargetSignature);
   const retainedMessages = chat.slice(-HANDOFF_KEEP_RECENT_COUNT);
   const omitted = chat.slice(0, -HANDOFF_KEEP_RECENT_COUNT);
   const plainGoal = goalOf(chat, input.compactedSummary);
@@ -69,7 +58,6 @@ export function buildHandoffContext(input: HandoffInput): HandoffContext {
   });
   const omittedCount = omitted.length;
   return {
-    triggered: true,
     handoffXml,
     summaryText: buildPlainHandoffSummary({ plainGoal, chatMessages: chat, omittedCount, allMessages: messages }),
     retainedMessages,

@@ -59,10 +59,10 @@ export async function storeQuestion({ services, modes, entry, payload, text }: A
   return {
     mode: modes.getModeOrDefault(thread.modeId),
     resolved,
-    priorContext: handoff.handoffXml || earlierTurns(earlier),
-    historyMessages: formatHistoryMessages(handoff.retainedMessages, compactedSummary),
+    priorContext: handoff?.handoffXml ?? earlierTurns(earlier),
+    historyMessages: formatHistoryMessages(handoff?.retainedMessages ?? earlier, compactedSummary),
     answerWith(answer) {
-      if (handoff.triggered) thread.messages.splice(thread.messages.indexOf(asked), 0, handoffNote(handoff, label));
+      if (handoff) thread.messages.splice(thread.messages.indexOf(asked), 0, handoffNote(handoff, label));
       thread.messages.push(answer);
       thread.lastTargetSignature = signature;
       thread.lastTargetLabel = label;
