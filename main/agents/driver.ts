@@ -40,9 +40,8 @@ export interface CliTurnInput extends CliRunInput {
   mcpToken: string;
   /** The names of the tools that the server has. Nobody is asked whether the tool may use them. */
   mcpTools: readonly string[];
-  /** The agent and session of an earlier turn, when they can go on. */
-  existingClient?: AcpConnection | null;
-  existingSessionId?: string | null;
+  /** The agent of an earlier turn, when it can go on. */
+  existingClient?: AcpConnection;
   /** A new agent runs, and serves later turns too. The caller keeps it and closes it when it is no longer needed. */
   onAcpClientCreated(client: AcpConnection, sessionId: string): void;
   /** The agent that the caller keeps was closed. */

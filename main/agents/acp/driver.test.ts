@@ -70,15 +70,15 @@ test('a conversation goes on with the same agent, which gets the instructions on
     },
   ]);
 
-  const { client: existingClient, sessionId: existingSessionId } = first.kept;
+  const { client: existingClient } = first.kept;
   const stop = new AbortController();
-  const next = turnOf(instance, { existingClient, existingSessionId, userPrompt: '然后呢', signal: stop.signal });
+  const next = turnOf(instance, { existingClient, userPrompt: '然后呢', signal: stop.signal });
   next.input.onDelta = () => stop.abort();
   await expect(driver.runChatTurn(next.input)).rejects.toMatchObject({ code: 'CANCELLED', message: '操作已取消' });
   expect(next.heard.retired).toBe(1);
   await agent.hasEnded();
 
-  const last = turnOf(instance, { existingClient, existingSessionId, userPrompt: '接着写' });
+  const last = turnOf(instance, { existingClient, userPrompt: '接着写' });
   await driver.runChatTurn(last.input);
   await last.kept.client?.close();
   const whole = (prompt: string) =>
@@ -92,7 +92,7 @@ test('an agent that refuses the model stays, and still gets the instructions wit
   refusing({ error: { code: 1, message: 'Not in your plan' } });
   await expect(driver.runChatTurn(input)).rejects.toThrow('外部工具（gemini）拒绝切换模型「pro」：Not in your plan');
 
-  const again = () => ({ ...input, existingClient: kept.client, existingSessionId: kept.sessionId });
+  const again = () => ({ ...input, existingClient: kept.client });
   const stop = new AbortController();
   // The agent has read its scenario already, so the writer stops before it can refuse.
   const stopped = driver.runChatTurn({ ...again(), signal: stop.signal });

@@ -189,10 +189,10 @@ const startable = (launch: AcpLaunchSpec, cwd: string, options: Omit<AcpClientOp
 
 /** The caller's agent, if it can go on. One that can't is closed. */
 async function reusable(input: CliTurnInput, handlers: AcpHandlers): Promise<KeptSession | null> {
-  const { existingClient, existingSessionId } = input;
+  const { existingClient } = input;
   if (!existingClient) return null;
   const session = keptSessions.get(existingClient);
-  if (session && existingClient.isRunning && existingSessionId === session.sessionId) {
+  if (session && existingClient.isRunning) {
     session.client.setHandlers(handlers);
     return session;
   }

@@ -108,13 +108,9 @@ test('an agent stays for the next turn while nothing has changed for it', async 
   expect(thread.acpSessionId).toBe('session-1');
   const { client } = entry.agent!;
   await run();
-  expect(turns[1]).toMatchObject({
-    existingClient: client,
-    existingSessionId: 'session-1',
-    mcpToken: turns[0]!.mcpToken,
-  });
+  expect(turns[1]).toMatchObject({ existingClient: client, mcpToken: turns[0]!.mcpToken });
   await run({ manuscriptWriteEnabled: true });
-  expect(turns[2]).toMatchObject({ existingClient: null, modelId: '__cli_default__' });
+  expect(turns[2]).toMatchObject({ existingClient: undefined, modelId: '__cli_default__' });
   expect(tokens).toEqual([turns[2]!.mcpToken]);
   turns[2]!.onAcpClientRetired();
   expect([tokens, entry.agent]).toEqual([[], null]);

@@ -50,20 +50,7 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
   if (!canStay) await closeAgent(entry);
   const { url, server } = await ensureEntryMcpServer(entry, emit);
   const { agent } = entry;
-  let { userPrompt } = asked;
-  if (agent) {
-    const changed = changedSinceRead(entry, agent).filter((path) => !asked.textsShown.has(path));
-    if (changed.length > 0) {
-      userPrompt = `【这些文件在你上次读取之后改动过，请重新读取后再回答：${changed.join('、')}】\n\n${userPrompt}`;
-    }
-    agent.askedAt = turn.begunAt;
-    turn.textsRead = agent.textsRead;
-    for (const [path, text] of asked.textsShown) {
-      // The question may show but an excerpt of what the agent knows as a whole.
-      const now = attempt(() => entry.adapter?.readBookFile(path).text);
-      if (agent.textsRead.get(path) !== now) agent.textsRead.set(path, text);
-    }
-  }
+  const userPrompt = agent ? goOnWith(agent, asked) : asked.userPrompt;
   const newGrant = instance.protocol === 'acp-stdio' ? grantForAgent : grantForTurn;
   const grant = agent?.grant ?? newGrant(server, entry, createToolContext);
   try {
@@ -85,8 +72,7 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
       mcpToken: grant.token,
       mcpTools: BOOK_MCP_TOOLS.map(({ name }) => name),
       signal: turn.controller.signal,
-      existingClient: agent?.client ?? null,
-      existingSessionId: agent?.sessionId ?? null,
+      existingClient: agent?.client,
       opencodeEnvVars,
       onAcpClientCreated(client, sessionId) {
         const { textsRead, begunAt: askedAt } = turn;
@@ -105,6 +91,20 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
   } finally {
     if (entry.agent?.grant !== grant) grant.revoke();
   }
+}
+
+/** Lets an agent that has stayed take part in this turn. Returns the question, and before it what to read anew. */
+function goOnWith(agent: KeptAgent, { entry, turn, textsShown, userPrompt }: ExternalCliTurn): string {
+  const changed = changedSinceRead(entry, agent).filter((path) => !textsShown.has(path));
+  agent.askedAt = turn.begunAt;
+  turn.textsRead = agent.textsRead;
+  for (const [path, text] of textsShown) {
+    // The question may show but an excerpt of what the agent knows as a whole.
+    const now = attempt(() => entry.adapter?.readBookFile(path).text);
+    if (agent.textsRead.get(path) !== now) agent.textsRead.set(path, text);
+  }
+  if (changed.length === 0) return userPrompt;
+  return `【这些文件在你上次读取之后改动过，请重新读取后再回答：${changed.join('、')}】\n\n${userPrompt}`;
 }
 
 /**
