@@ -3,7 +3,7 @@ import { usualStatus } from './errors';
 import type { EngineModel } from './model';
 import type { EngineTool } from './options';
 import { MAX_THOUGHT_CHARS } from './returned-thoughts';
-import { tellThoughtsApart } from './tagged-thoughts';
+import { type AnswerListeners, tellThoughtsApart } from './tagged-thoughts';
 import { anthropicThinking, type ClientOptions, callsOfOwnForm, clientOf } from './vendors';
 
 export type Message = ClientOptions['prompt'][number];
@@ -20,17 +20,13 @@ const MAX_CALLS = 500;
 const FILTERED = /filter|sensitive|refusal|safety|prohibited|recitation|blocklist/i;
 const BROKEN_OFF = /error|abort|insufficient|malformed|^null$/i;
 
-export interface Question {
+export interface Question extends AnswerListeners {
   systemPrompt: string;
   messages: readonly Message[];
   tools?: readonly EngineTool[];
   /** How long the answer may become. */
   maxOutputTokens: number;
   signal: AbortSignal;
-  onText?(text: string): void;
-  onThought?(text: string): void;
-  /** All that the answer has told as text was thoughts, and is told once more as such. */
-  onTakenBack?(text: string): void;
 }
 
 export interface ToolCall {
@@ -53,7 +49,7 @@ export interface Answer {
  * HTTP status, if there was one, and says "ended without finish_reason" for an answer that was cut off.
  */
 export async function askModel(model: EngineModel, question: Question): Promise<Answer> {
-  const { systemPrompt, messages, tools, maxOutputTokens, signal, onText, onThought, onTakenBack } = question;
+  const { systemPrompt, messages, tools, maxOutputTokens, signal } = question;
   const content: AssistantContent = [];
   const calls: ToolCall[] = [];
   /** The parts of the answer that are still being written, by the ids that the library gives them. */
@@ -64,15 +60,15 @@ export async function askModel(model: EngineModel, question: Question): Promise<
   const text = tellThoughtsApart({
     onText(piece) {
       said.text += piece;
-      onText?.(piece);
+      question.onText(piece);
     },
     onThought(piece) {
       thought.text += piece;
-      onThought?.(piece);
+      question.onThought(piece);
     },
     onTakenBack(piece) {
       said.text = '';
-      onTakenBack?.(piece);
+      question.onTakenBack(piece);
     },
   });
   let hasEnded = false;
@@ -124,7 +120,7 @@ export async function askModel(model: EngineModel, question: Question): Promise<
           } else {
             written.text += part.delta;
             count(part.delta, 'thoughts');
-            onThought?.(part.delta);
+            question.onThought(part.delta);
           }
           break;
         }

@@ -1,7 +1,7 @@
 const BEGIN = '<think>';
 const END = '</think>';
 
-interface Listeners {
+export interface AnswerListeners {
   onText(text: string): void;
   onThought(text: string): void;
   /** All text so far was thoughts, and is told once more as such. */
@@ -13,7 +13,7 @@ interface Listeners {
  * first tag was the end of the question, only the second comes. This tells them apart: `add` takes the text as it comes,
  * and `end` passes on what was held back.
  */
-export function tellThoughtsApart({ onText, onThought, onTakenBack }: Listeners) {
+export function tellThoughtsApart({ onText, onThought, onTakenBack }: AnswerListeners) {
   let phase: 'start' | 'thoughts' | 'text or thoughts' | 'after thoughts' | 'text' = 'start';
   /** What may still become a tag. */
   let held = '';
