@@ -57,8 +57,6 @@ interface PageState {
 interface CanvasFields extends PageState {
   /** The page that is shown. */
   pageId: string;
-  /** Whether this is the board's own window. */
-  isPopout: boolean;
   /** What the canvas draws: the page, with what is being dragged and selected. */
   nodes: StoryNode[];
   edges: StoryFlowEdge[];
@@ -95,7 +93,6 @@ const NOTHING_OPEN: PageState = {
 export const useStorylineCanvasState = create<CanvasFields & CanvasActions>()((set, get) => ({
   ...NOTHING_OPEN,
   pageId: '',
-  isPopout: false,
   nodes: [],
   edges: [],
   movingNodeIds: new Set(),

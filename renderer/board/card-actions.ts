@@ -1,12 +1,10 @@
 import type { BoardPatchOp, BoardPosition, CanvasPage, CardPlacement } from '#shared/records/board';
 import type { BookCard, BookCardColor } from '#shared/records/cards';
-import { openBoardLinkedFile } from '../cards/linked-documents';
 import { PIN_LIMIT_MESSAGE } from '../cards/pin-card';
 import { useBoardStore } from '../state/board-store';
 import { draftOf } from '../state/card-draft';
 import { useCardStore } from '../state/card-store';
 import { flashStatus } from '../state/overlay-store';
-import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { isSameLoadedBookRoot, shownPage, useStorylineCanvasState } from './canvas-state';
 import { showNewItem } from './focus-requests';
 import { createUniqueBoardItemId, rounded, STICKY_CARD_SIZE } from './geometry';
@@ -122,12 +120,4 @@ export function handleChangeCardColor(cardId: string, color: BookCardColor): Pro
   const draft = draftOf(cardId);
   draft.type({ color });
   return draft.finish();
-}
-
-/** Opens a document of the book, given by its path in the book. */
-export function handleOpenFile(bookRelPath: string): void {
-  const state = useWorkspaceStore.getState();
-  const book = activeBook(state);
-  if (!book || !state.snapshot) return;
-  void openBoardLinkedFile(book, state.snapshot.mode, bookRelPath, canvas.getState().isPopout);
 }

@@ -8,23 +8,18 @@ import type { CanvasPage } from '#shared/records/board';
 import { moveThrough } from '../controls/arrow-keys';
 import { IconButton } from '../controls/icon-button';
 import { once } from '../controls/once';
-import { useBoardStore } from '../state/board-store';
+import { pageInView, useBoardStore } from '../state/board-store';
 import { askWriter } from '../state/overlay-store';
 import { createBoardItemId } from './geometry';
 
-interface BoardPageTabsProps {
-  /** Given by a window that chooses its page itself. Otherwise the tabs show and set the board's active page. */
-  activePageId?: string;
-  onSelectPage?: (pageId: string) => void;
-}
-
 /** The pages of the board: to choose, add, rename and delete. */
-export function BoardPageTabs({ activePageId, onSelectPage }: BoardPageTabsProps) {
-  const board = useBoardStore((state) => state.board);
+export function BoardPageTabs() {
+  const pages = useBoardStore((state) => state.board?.pages);
+  const shownId = useBoardStore((state) => pageInView(state)?.id);
   const [renaming, setRenaming] = useState<{ id: string; byKey?: boolean } | null>(null);
   const row = useRef<HTMLDivElement>(null);
-  const { patchBoard } = useBoardStore.getState();
-  if (!board?.pages.length) {
+  const { patchBoard, turnToPage } = useBoardStore.getState();
+  if (!pages || !shownId) {
     return (
       <div className="page-tabs">
         <span className="page-tab" aria-current="page">
@@ -34,27 +29,21 @@ export function BoardPageTabs({ activePageId, onSelectPage }: BoardPageTabsProps
       </div>
     );
   }
-  const { pages } = board;
-  const shownId = pages.some(({ id }) => id === activePageId) ? activePageId : board.activePageId;
 
-  const select = (id: string) => {
-    if (onSelectPage) onSelectPage(id);
-    else if (id !== board.activePageId) void patchBoard([{ op: 'setActivePage', id }]);
-  };
   const add = () => {
     const page = createEmptyPage(createBoardItemId('page'), `支线画布 ${pages.length + 1}`);
     void patchBoard([
       { op: 'upsertPage', page },
       { op: 'setActivePage', id: page.id },
     ]);
-    onSelectPage?.(page.id);
+    turnToPage(page.id);
     setRenaming({ id: page.id });
   };
   const remove = (id: string) => {
     const rest = useBoardStore.getState().board?.pages.filter((page) => page.id !== id) ?? [];
     if (rest.length === 0) return;
     void patchBoard([{ op: 'deletePage', id }]);
-    onSelectPage?.(id === shownId ? rest[0]!.id : shownId!);
+    turnToPage(id === shownId ? rest[0]!.id : shownId);
   };
   const askToRemove = ({ id, name, placements, frames }: CanvasPage) => {
     if (placements.length === 0 && frames.length === 0) return remove(id);
@@ -95,7 +84,7 @@ export function BoardPageTabs({ activePageId, onSelectPage }: BoardPageTabsProps
             key={page.id}
             name={page.name}
             isShown={page.id === shownId}
-            onSelect={() => select(page.id)}
+            onSelect={() => turnToPage(page.id)}
             onRename={(byKey) => setRenaming({ id: page.id, byKey })}
             onRemove={pages.length > 1 ? () => askToRemove(page) : undefined}
           />

@@ -3,9 +3,9 @@ import { FileText } from '#icon/FileText';
 import { LinkBreak } from '#icon/LinkBreak';
 import { documentTitle } from '#shared/document-file';
 import type { CardOrigin } from '#shared/records/cards';
+import { openBoardLinkedFile } from '../cards/linked-documents';
 import { PathToken } from '../controls/path-token';
 import { useBoardStore } from '../state/board-store';
-import { handleOpenFile } from './card-actions';
 
 interface StickyStoryCardFooterProps {
   origin: CardOrigin;
@@ -45,7 +45,7 @@ export function StickyStoryCardFooter({ origin, isBrokenLink, onBrokenLinkClick 
           onClick={(event) => {
             event.stopPropagation();
             if (isBrokenLink) onBrokenLinkClick();
-            else handleOpenFile(origin.relPath);
+            else void openBoardLinkedFile(origin.relPath);
           }}
         >
           {isBrokenLink ? <LinkBreak className="icon" /> : <FileText className="icon" />}

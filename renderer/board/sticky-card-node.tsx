@@ -5,14 +5,14 @@ import { PencilSimple } from '#icon/PencilSimple';
 import { PushPin } from '#icon/PushPin';
 import { X } from '#icon/X';
 import { type BookCard, MAX_CARD_CONTENT_CHARS, MAX_CARD_TITLE_CHARS } from '#shared/records/cards';
-import { linkedRelPath } from '../cards/linked-documents';
+import { linkedRelPath, openBoardLinkedFile } from '../cards/linked-documents';
 import { IconButton } from '../controls/icon-button';
 import { once } from '../controls/once';
+import { isBoardWindow, useBoardStore } from '../state/board-store';
 import { useCardStore } from '../state/card-store';
 import { type StickyCardNode, useStorylineCanvasState } from './canvas-state';
 import {
   handleOpenDetailModal,
-  handleOpenFile,
   handlePinCard,
   handleRemovePlacement,
   handleResizeCardEnd,
@@ -69,7 +69,7 @@ function ShownCard({ id, card, docPreview, isBrokenLink, selected, onEdit }: Sho
   const text = card.content.trim() || docPreview?.trim();
   const openOrEdit = (event: MouseEvent) => {
     event.stopPropagation();
-    if (linked) handleOpenFile(linked);
+    if (linked) void openBoardLinkedFile(linked);
     else onEdit((event.target as Element).closest('h4') ? 'title' : 'body');
   };
 
@@ -136,7 +136,7 @@ interface CardToolsProps {
 }
 
 function CardTools({ id, card, onExpand, onRemove, children }: CardToolsProps) {
-  const isPopout = useStorylineCanvasState((state) => state.isPopout);
+  const isPopout = useBoardStore(isBoardWindow);
   const isPinned = useCardStore((state) => state.floatingCardIds.includes(card.id));
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: it keeps the clicks of its buttons from the canvas.

@@ -19,8 +19,9 @@ import { Plus } from '#icon/Plus';
 import type { CanvasPage } from '#shared/records/board';
 import { collectBookMdChoices } from '../cards/linked-documents';
 import { IconButton } from '../controls/icon-button';
-import { useBoardStore } from '../state/board-store';
+import { isBoardWindow, useBoardStore } from '../state/board-store';
 import { useCardStore } from '../state/card-store';
+import { usePanelStore } from '../state/panel-store';
 import { useSettingsStore } from '../state/settings-store';
 import { toBookRelPath } from '../state/workspace-path';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
@@ -48,18 +49,10 @@ import { StorylineCanvasOverlays } from './inspector/overlays';
 import { beginKeyMove, endKeyMove, followKeyMove } from './key-moves';
 import { StickyStoryCardNode } from './sticky-card-node';
 
-interface StorylineCanvasProps {
-  page: CanvasPage;
-  /** The document that is being written in this window, from the root of the workspace. */
-  activeRelPath: string | null;
-  isPopout: boolean;
-  isMaximized: boolean;
-}
-
 /** One page of the board, to work on. */
-export function StorylineCanvas({ page, activeRelPath, isPopout, isMaximized }: StorylineCanvasProps) {
-  useShownPage(page.id, isPopout);
-  useProjection(page, activeRelPath);
+export function StorylineCanvas({ page }: { page: CanvasPage }) {
+  useOnCanvas(page.id);
+  useProjection(page);
   useFocusRequests(page);
   // On an empty page the view would otherwise jump to the first card, which is being written by then.
   const [hadItems] = useState(page.placements.length + page.frames.length > 0);
@@ -85,7 +78,7 @@ export function StorylineCanvas({ page, activeRelPath, isPopout, isMaximized }: 
         }}
       >
         <ReactFlowProvider>
-          <Canvas fits={hadItems} hasMiniMap={isMaximized || isPopout} />
+          <Canvas fits={hadItems} />
         </ReactFlowProvider>
         <StorylineCanvasOverlays />
       </div>
@@ -93,25 +86,26 @@ export function StorylineCanvas({ page, activeRelPath, isPopout, isMaximized }: 
   );
 }
 
-function useShownPage(pageId: string, isPopout: boolean): void {
+function useOnCanvas(pageId: string): void {
   const { showPage } = useStorylineCanvasState.getState();
   useLayoutEffect(() => {
     showPage(pageId);
     return endKeyMove;
   }, [showPage, pageId]);
-  useLayoutEffect(() => {
-    useStorylineCanvasState.setState({ isPopout });
-    return () => {
+  useLayoutEffect(
+    () => () => {
       showPage('');
       useStorylineCanvasState.setState({ flow: null, nodes: [], edges: [] });
-    };
-  }, [showPage, isPopout]);
+    },
+    [showPage],
+  );
 }
 
 /** Lets the canvas show the page whenever it changes, here or in another window. */
-function useProjection(page: CanvasPage, activeRelPath: string | null): void {
+function useProjection(page: CanvasPage): void {
   const snapshot = useWorkspaceStore((state) => state.snapshot);
   const book = useWorkspaceStore(activeBook);
+  const activeRelPath = useWorkspaceStore((state) => state.activeRelPath);
   const cards = useCardStore((state) => state.cards);
   const summariesByRelPath = useBoardStore((state) => state.summariesByRelPath);
   const inlineEditPlacementId = useStorylineCanvasState((state) => state.inlineEditPlacementId);
@@ -168,11 +162,13 @@ const drag = (_: unknown, node: StoryNode, nodes: StoryNode[]) => handleNodeDrag
 const stopDrag = (_: unknown, node: StoryNode, nodes: StoryNode[]) => handleNodeDragStop(draggedNodes(node, nodes));
 const draggedNodes = (node: StoryNode, nodes: StoryNode[]) => (nodes.length > 0 ? nodes : [node]);
 
-function Canvas({ fits, hasMiniMap }: { fits: boolean; hasMiniMap: boolean }) {
+function Canvas({ fits }: { fits: boolean }) {
   const nodes = useStorylineCanvasState((state) => state.nodes);
   const edges = useStorylineCanvasState((state) => state.edges);
   const { onNodesChange, onEdgesChange } = useStorylineCanvasState.getState();
   const isDark = useSettingsStore((state) => state.theme === 'dark');
+  const isMaximized = usePanelStore((state) => state.bottomDrawerMaximized);
+  const hasMiniMap = useBoardStore(isBoardWindow) || isMaximized;
   const showsBody = useViewportStore(selectShowBody);
   return (
     <ReactFlow

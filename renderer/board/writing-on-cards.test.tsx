@@ -34,12 +34,7 @@ const board: BoardDocument = {
 
 let bridge: HeldBridge;
 let root: Root;
-const show = (index: number) =>
-  act(async () =>
-    root.render(
-      <StorylineCanvas page={board.pages[index]!} activeRelPath={null} isPopout={false} isMaximized={false} />,
-    ),
-  );
+const show = (index: number) => act(async () => root.render(<StorylineCanvas page={board.pages[index]!} />));
 const area = () => document.querySelector<HTMLTextAreaElement>('[aria-label=卡片内容]');
 const saves = () => bridge.waiting('cards:upsert').map(({ bookRoot, input }) => ({ bookRoot, ...input }));
 const saved = (fields: Partial<BookCard>) =>

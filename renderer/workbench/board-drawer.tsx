@@ -31,9 +31,7 @@ export function BottomBoardDrawer() {
 const LOW_WINDOW_PX = 460;
 
 function Drawer() {
-  const snapshot = useWorkspaceStore((state) => state.snapshot);
   const book = useWorkspaceStore(activeBook);
-  const activeRelPath = useWorkspaceStore((state) => state.activeRelPath);
   const height = usePanelStore((state) => state.bottomDrawerHeight);
   const isMaximized = usePanelStore((state) => state.bottomDrawerMaximized);
   const { toggleBottomDrawer } = usePanelStore.getState();
@@ -71,12 +69,7 @@ function Drawer() {
         </div>
       </header>
       <div className="board-drawer-body">
-        <BoardDrawerPanel
-          snapshot={snapshot}
-          activeBook={book}
-          activeRelPath={activeRelPath}
-          isMaximized={isMaximized}
-        />
+        <BoardDrawerPanel />
       </div>
     </section>
   );

@@ -14,6 +14,7 @@ import { BOOK_CARD_COLORS, type BookCard, type BookCardColor } from '#shared/rec
 import { CARD_PALETTE_NAMES } from '../../cards/card-colors';
 import { Menu, MenuItem } from '../../controls/menus/menu';
 import { atPointer } from '../../controls/menus/places';
+import { isBoardWindow, useBoardStore } from '../../state/board-store';
 import { useCardStore } from '../../state/card-store';
 import { closeContextMenu } from '../canvas-events';
 import { type CanvasContextTarget, fitStoryView, useStorylineCanvasState } from '../canvas-state';
@@ -90,7 +91,7 @@ function CardItems({ card, placementId, selectedPlacementIds: ids }: TargetOf<'c
 }
 
 function PresentCardItems({ card, placementId, ids }: { card: BookCard; placementId: string; ids: string[] }) {
-  const isPopout = useStorylineCanvasState((state) => state.isPopout);
+  const isPopout = useBoardStore(isBoardWindow);
   const isPinned = useCardStore((state) => state.floatingCardIds.includes(card.id));
   return (
     <>

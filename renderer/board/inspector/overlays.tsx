@@ -4,6 +4,7 @@ import { TreeStructure } from '#icon/TreeStructure';
 import { CardDetailEditorModal } from '../../cards/card-detail-editor';
 import { ExportCardToDocModal } from '../../cards/export-card-to-doc';
 import { once } from '../../controls/once';
+import { isBoardWindow, useBoardStore } from '../../state/board-store';
 import { useCardStore } from '../../state/card-store';
 import { useOverlayStore } from '../../state/overlay-store';
 import { useShownPage, useStorylineCanvasState } from '../canvas-state';
@@ -16,7 +17,7 @@ import { StoryNodeInspector } from './node-inspector';
 export function StorylineCanvasOverlays() {
   const page = useShownPage();
   const contextTarget = useStorylineCanvasState((state) => state.contextTarget);
-  const isPopout = useStorylineCanvasState((state) => state.isPopout);
+  const isPopout = useBoardStore(isBoardWindow);
   const message = useOverlayStore((state) => state.statusMessage);
   return (
     <>
@@ -59,7 +60,6 @@ function EmptyPageHint() {
 
 /** The large editor of a card, and the form that makes a document of cards. */
 function CardDialogs() {
-  const isPopout = useStorylineCanvasState((state) => state.isPopout);
   const detailCardId = useStorylineCanvasState((state) => state.detailCardId);
   const exportDocTarget = useStorylineCanvasState((state) => state.exportDocTarget);
   const detailCard = useCardStore(({ cards }) => cards.find(({ id }) => id === detailCardId));
@@ -70,17 +70,12 @@ function CardDialogs() {
         <CardDetailEditorModal
           key={detailCard.id}
           card={detailCard}
-          isPopout={isPopout}
           onClose={() => setState({ detailCardId: null })}
           onRequestExportToMd={(target) => setState({ detailCardId: null, exportDocTarget: target })}
         />
       )}
       {exportDocTarget && (
-        <ExportCardToDocModal
-          target={exportDocTarget}
-          isPopout={isPopout}
-          onClose={() => setState({ exportDocTarget: null })}
-        />
+        <ExportCardToDocModal target={exportDocTarget} onClose={() => setState({ exportDocTarget: null })} />
       )}
     </>
   );
