@@ -14,7 +14,6 @@ export interface KbListItem
   paragraphEnd: number;
   snippet: string;
   chapterTitle?: string;
-  charCount?: number;
 }
 
 /** While there is something to search for, what was found; otherwise all documents. */
@@ -26,17 +25,10 @@ export function buildKbListItems(
   return query.trim() ? hits.map(itemOfHit) : docs.map(itemOfDoc);
 }
 
-const itemOfHit = (hit: KbSearchHit): KbListItem => ({
-  ...identity(hit),
-  id: hit.hitId,
-  paragraphStart: hit.paragraphStart,
-  paragraphEnd: hit.paragraphEnd,
-  snippet: hit.snippet,
-  ...(hit.chapterTitle && { chapterTitle: hit.chapterTitle }),
-});
+const itemOfHit = (hit: KbSearchHit): KbListItem => ({ ...hit, id: hit.hitId });
 
 const itemOfDoc = (doc: KbDocSummary): KbListItem => ({
-  ...identity(doc),
+  ...doc,
   id: doc.docId,
   paragraphStart: 1,
   paragraphEnd: Math.max(1, Math.min(doc.paragraphCount, SHOWN_PARAGRAPHS)),
@@ -44,27 +36,6 @@ const itemOfDoc = (doc: KbDocSummary): KbListItem => ({
     doc.headings.length > 0
       ? `目录：${doc.headings.slice(0, SHOWN_HEADINGS).join(' · ')}`
       : `${formatCount(doc.charCount)} 字 · ${doc.paragraphCount} 段`,
-  charCount: doc.charCount,
-});
-
-const identity = ({
-  docId,
-  mountId,
-  mountName,
-  relPath,
-  title,
-  format,
-  docKind,
-  tags,
-}: KbSearchHit | KbDocSummary) => ({
-  docId,
-  mountId,
-  mountName,
-  relPath,
-  title,
-  format,
-  docKind,
-  tags,
 });
 
 /** The text that is copied or quoted for an item: a note from its beginning, or the passage. At least the snippet. */
