@@ -4,6 +4,7 @@ import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { MAX_SNAPSHOTS_PER_CHAPTER, type TimeMachineSnapshotContent } from '#shared/records/time-machine';
 import { HeldBridge } from '../../../tests/held-bridge';
+import type { EditorPane } from '../feature-plugin';
 import type { PaneBuffer } from '../pane-document';
 import { groupByDay, TimeMachineDrawer } from './time-machine';
 import { compareWithVersion } from './version-diff';
@@ -23,19 +24,21 @@ let bridge: HeldBridge;
 let root: Root;
 let buffer: PaneBuffer;
 const restored: string[] = [];
-const document = { buffer: () => buffer, subscribe: () => () => {} };
+const paneOf = (relPath: string) =>
+  ({
+    book: { id: '.', bookRoot: '/书' },
+    relPath,
+    document: { buffer: () => buffer, subscribe: () => () => {} },
+    notify: () => {},
+  }) as unknown as EditorPane;
 const show = (relPath: string) =>
   act(() =>
     root.render(
       <TimeMachineDrawer
         overlay={false}
-        bookId="."
-        bookRoot="/书"
-        relPath={relPath}
-        document={document}
+        pane={paneOf(relPath)}
         onClose={() => {}}
         onRestored={(content) => restored.push(content)}
-        onNotify={() => {}}
       />,
     ),
   );
