@@ -12,7 +12,6 @@ import { ErrorNote } from '../controls/notes';
 import { once } from '../controls/once';
 import { useCardStore } from '../state/card-store';
 import { MAX_FLOATING_CARDS } from '../state/floating-cards';
-import { samePathHere } from '../state/workspace-path';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { CardBoxComposer, setComposing, useIsComposing } from './card-box-composer';
 import { CardDetailEditorModal } from './card-detail-editor';
@@ -23,12 +22,6 @@ import { type CardExportTarget, ExportCardToDocModal } from './export-card-to-do
 /** The cards of the current book: to find, write, pin and drag onto the board. */
 export function CardBoxPanel() {
   const book = useWorkspaceStore(activeBook);
-  const heldRoot = useCardStore((state) => state.bookRoot);
-  useEffect(() => {
-    if (!book || samePathHere(heldRoot, book.bookRoot)) return;
-    void useCardStore.getState().loadCards(book.id, book.bookRoot);
-  }, [book, heldRoot]);
-
   return (
     <section className="card-box" aria-label="随书卡片盒">
       {book ? (
