@@ -11,12 +11,7 @@ const MIN_FRAME_WIDTH = 240;
 const MIN_FRAME_HEIGHT = 180;
 
 /** Items of the board are known by these ids: "pl" for placements, "page", "frame" and "edge". */
-export const createBoardItemId = (prefix: string): string => `${prefix}-${randomPart()}`;
-
-/** `randomUUID` exists only in pages that the browser regards as secure. */
-const randomPart = (): string =>
-  globalThis.crypto?.randomUUID?.().slice(0, 8) ??
-  `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 6)}`;
+export const createBoardItemId = (prefix: string): string => `${prefix}-${crypto.randomUUID().slice(0, 8)}`;
 
 export function createUniqueBoardItemId(prefix: string, items: readonly { id: string }[]): string {
   for (;;) {

@@ -37,8 +37,7 @@ export function ForeshadowSidebarPanel() {
   const [shown, setShown] = useState<ForeshadowStatus>('open');
   if (!book) return <p className="state">打开作品后，可在此查看待回收与已回收的伏笔线索。</p>;
 
-  const itemsOf = (status: ForeshadowStatus) =>
-    items.filter((item) => (item.status === 'resolved') === (status === 'resolved'));
+  const itemsOf = (status: ForeshadowStatus) => items.filter((item) => item.status === status);
   const list = itemsOf(shown);
   const reread = () => void useForeshadowStore.getState().loadForeshadows(book.id, book.bookRoot);
   const { empty } = LISTS.find(({ status }) => status === shown)!;

@@ -142,7 +142,7 @@ export const useEditorPrefsStore = create<EditorPrefsState>()((set, get) => {
     },
     setEditorWidthPreset(editorWidthPreset) {
       applyWidthCssVars(editorWidthPreset);
-      const { lineWidthPx } = EDITOR_WIDTH_PRESETS[editorWidthPreset] ?? EDITOR_WIDTH_PRESETS.wide;
+      const { lineWidthPx } = EDITOR_WIDTH_PRESETS[editorWidthPreset];
       changeTypography({ editorWidthPreset, editorLineWidthPx: lineWidthPx });
     },
     setEditorFontPreset(editorFontPreset) {

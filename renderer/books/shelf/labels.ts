@@ -10,11 +10,10 @@ export const getPathBaseName = (path: string): string => path.split(/[\\/]+/).fi
 
 /** What kind of source a connector opens, in one word. */
 export function connectorKindShortLabel({ kind, rootType }: Pick<KbConnectorStatus, 'kind' | 'rootType'>): string {
-  const labels = {
+  return {
     'local-data': rootType === 'sqlite-file' ? 'SQLite' : '本地目录',
     'mcp-stdio': 'MCP',
     'mcp-http': 'MCP',
     'http-api': 'HTTP',
-  };
-  return labels[kind] ?? '';
+  }[kind];
 }

@@ -45,7 +45,7 @@ export async function invokeExpansionGeneration(parameters: GenerationParameters
   const answer = await api.expansion.generate(request);
   if (!answer.ok) return answer;
   const context = { before: request.cleanBefore, after: request.cleanAfter };
-  return { ok: true, data: trimRepeatedContext(answer.data.text ?? '', context) };
+  return { ok: true, data: trimRepeatedContext(answer.data.text, context) };
 }
 
 function buildGenerateRequest({ requestId, book, relPath, chapterText, target, ...choices }: GenerationParameters) {

@@ -84,7 +84,7 @@ export function clampLineWidth(value: number): number {
 }
 
 export const comfortMetrics = (comfort: EditorComfort) => {
-  const { fontSize, lineHeight } = EDITOR_COMFORT_PRESETS[comfort] ?? EDITOR_COMFORT_PRESETS.standard;
+  const { fontSize, lineHeight } = EDITOR_COMFORT_PRESETS[comfort];
   return { editorFontSize: Number.parseFloat(fontSize), editorLineHeight: Number(lineHeight) };
 };
 
