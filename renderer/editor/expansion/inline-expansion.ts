@@ -27,10 +27,9 @@ export interface ExpansionSession extends ExpansionChoices {
   /** In "error" there is no preview. */
   status: PreviewStatus | 'error';
   draftText: string;
-  /** What is shown again when the next attempt fails. */
-  previousDraftText?: string;
   /** The texts that were generated, with the writer's changes. */
   versions: readonly string[];
+  /** The version in view. While the next one is written, it is the one to go back to; -1 when there is none. */
   versionIdx: number;
   /** The next Escape throws the draft away. */
   escArmed: boolean;
@@ -150,13 +149,11 @@ export class InlineExpansion implements InlinePreviewCallbacks {
     }
     if (!previous) this.#saveLostDraft();
     this.#end({ removePreview: true });
-    const previousDraftText = previous ? goodDraft(previous) : undefined;
     const session: ExpansionSession = {
       ...choices,
       target,
       status: 'generating',
-      draftText: previousDraftText ?? '',
-      previousDraftText,
+      draftText: '',
       versions: previous?.versions ?? [],
       versionIdx: previous?.versionIdx ?? -1,
       escArmed: false,
@@ -268,16 +265,14 @@ export class InlineExpansion implements InlinePreviewCallbacks {
     const { view } = this.pane();
     const { session } = this.#state;
     if (!view || !session) return;
-    const target = currentTarget(view, session);
-    if (!isStillThere(view, target)) {
+    if (!isStillThere(view, currentTarget(view, session))) {
       this.#change({ error: { message: PROMPT_CHANGED } });
       return;
     }
     this.#cancelRequest();
     // The pressed button disappears, and would take the focus with it.
     view.focus();
-    this.#change({ target, previousDraftText: goodDraft(session) });
-    void this.#generate(view, this.#state.session!);
+    void this.#generate(view, session);
   };
 
   switchVersion = (delta: -1 | 1): void => {
@@ -372,14 +367,14 @@ export class InlineExpansion implements InlinePreviewCallbacks {
 
   #showVersion(view: EditorView, versionIdx: number): void {
     const draftText = this.#state.session!.versions[versionIdx]!;
-    this.#change({ versionIdx, draftText, previousDraftText: draftText, status: 'ready' });
+    this.#change({ versionIdx, draftText, status: 'ready' });
     this.#show(view, true);
     announce(`扩写预览：${draftText}`);
   }
 
   /** Returns false when there is none. */
   #showPreviousDraft(view: EditorView, changed: Pick<ExpansionSession, 'error'>): boolean {
-    const draftText = this.#state.session?.previousDraftText;
+    const draftText = shownVersion(this.#state.session!);
     if (draftText === undefined) return false;
     this.#change({ ...changed, draftText, status: 'ready' });
     this.#show(view);
@@ -403,7 +398,7 @@ export class InlineExpansion implements InlinePreviewCallbacks {
   #saveLostDraft(): boolean {
     const { session } = this.#state;
     // After a failure there is only what the model repeated of the text around it.
-    const draft = session && (goodDraft(session) ?? (session.status === 'error' ? '' : session.draftText));
+    const draft = session && (shownVersion(session) ?? (session.status === 'error' ? '' : session.draftText));
     if (!draft?.trim()) return false;
     useEditorPrefsStore.getState().setLastLostDraft(draft);
     return true;
@@ -423,8 +418,7 @@ export class InlineExpansion implements InlinePreviewCallbacks {
   }
 }
 
-const goodDraft = ({ status, draftText, previousDraftText }: ExpansionSession) =>
-  status === 'ready' || status === 'editing' ? draftText : previousDraftText;
+const shownVersion = ({ versions, versionIdx }: ExpansionSession) => versions[versionIdx];
 
 function currentTarget(view: EditorView, { target }: ExpansionSession): ExpansionBracketTarget {
   const preview = view.state.field(inlinePreviewField, false);
