@@ -1,4 +1,5 @@
-import type { Answer, Question } from './engine/client';
+import type { Answer } from './engine/answer';
+import type { Question } from './engine/client';
 import type { EngineModel } from './engine/model';
 import type { EngineTurnOptions, EngineTurnResult } from './engine/options';
 

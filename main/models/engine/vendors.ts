@@ -10,6 +10,8 @@ import { collectThoughts } from './returned-thoughts';
 /** The libraries' common interface to one model. */
 type Client = ReturnType<ReturnType<typeof createAnthropic>>;
 export type ClientOptions = Parameters<Client['doStream']>[0];
+type Stream = Awaited<ReturnType<Client['doStream']>>['stream'];
+export type AnswerPart = Stream extends ReadableStream<infer Part> ? Part : never;
 
 /** The libraries take a while to load, so each is loaded with its first request. */
 export async function clientOf(model: EngineModel): Promise<Client> {
