@@ -53,7 +53,11 @@ test('a closed notice of another model stays closed until that one has answered'
   const thread = (lastTargetSignature: string) => ({
     activeThread: { lastTargetSignature, messages: [{ kind: 'chat', role: 'user' }] },
   });
-  const target = (model: string) => ({ currentTargetSignature: model, currentTargetLabel: model });
+  const target = (modelId: string) => ({
+    currentTargetSignature: modelId,
+    currentTargetLabel: modelId,
+    activeTarget: { kind: 'builtin-engine' as const, modelId },
+  });
   await show(<HandoffNotice />, { activeThreadId: 't', busy: false, ...thread('甲'), ...target('乙') });
   expect(text()).toContain('已切换至 乙');
   await click('[title=收起交接提示]');

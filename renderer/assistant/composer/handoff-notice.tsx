@@ -4,8 +4,6 @@ import { Swap } from '#icon/Swap';
 import { X } from '#icon/X';
 import { IconButton } from '../../controls/icon-button';
 import { useAssistantStore } from '../../state/assistant-store';
-import { useSettingsStore } from '../../state/settings-store';
-import { resolveCurrentTargetInfo } from '../sending/current-target';
 
 const FULL_MS = 3500;
 
@@ -15,26 +13,19 @@ export function HandoffNotice() {
   const [dismissed, setDismissed] = useState<string | null>(null);
   const busy = useAssistantStore((state) => state.runtime?.busy ?? false);
   useEffect(() => (busy ? () => setDismissed(null) : undefined), [busy]);
-  const settings = useSettingsStore((state) => state.settings);
-  const { apiConnections, clis } = useSettingsStore(
-    useShallow(({ apiConnections, clis }) => ({ apiConnections, clis })),
-  );
-  const { threadId, lastSignature, ...shown } = useAssistantStore(
+  const { threadId, signature, lastSignature, label, hasTalked, isUnconfigured } = useAssistantStore(
     useShallow(({ runtime }) => ({
-      threadId: runtime?.activeThreadId ?? '',
+      threadId: runtime?.activeThreadId,
+      signature: runtime?.currentTargetSignature,
       lastSignature: runtime?.activeThread.lastTargetSignature,
+      label: runtime?.currentTargetLabel ?? '',
       hasTalked: runtime?.activeThread.messages.some(({ kind, role }) => kind === 'chat' && role !== 'system'),
-      currentTargetSignature: runtime?.currentTargetSignature ?? '',
-      currentTargetLabel: runtime?.currentTargetLabel ?? '',
-      activeModel: runtime?.activeModel ?? '',
       /** No connection is left. */
-      isUnconfigured: runtime?.activeTarget?.modelId === '',
+      isUnconfigured: runtime?.activeTarget.modelId === '',
     })),
   );
-  const { signature, label, hasModel } = resolveCurrentTargetInfo(shown, settings, apiConnections, clis);
   const key = `${threadId}:${signature}`;
-  if (!shown.hasTalked || !hasModel || shown.isUnconfigured) return null;
-  if (!lastSignature || signature === lastSignature || key === dismissed) return null;
+  if (!hasTalked || isUnconfigured || !lastSignature || signature === lastSignature || key === dismissed) return null;
   return <Notice key={key} label={label} onClose={() => setDismissed(key)} />;
 }
 

@@ -1,6 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { AssistantMessage, BookRuntimeState } from '#shared/records/assistant';
-import type { AppSettings } from '#shared/records/settings';
 import type { WorkspaceSnapshot } from '#shared/records/workspace';
 import { HeldBridge } from '../../../tests/held-bridge';
 import { useAssistantDraftStore } from '../../state/assistant-draft-store';
@@ -9,7 +8,6 @@ import type { OpenFileBuffer } from '../../state/open-document';
 import { showError, useOverlayStore } from '../../state/overlay-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { excerptAround } from './active-document';
-import { resolveCurrentTargetInfo } from './current-target';
 import { submitDraft } from './submit';
 
 const CHAPTER = '夜航/正文/1.md';
@@ -149,20 +147,4 @@ test.each([
 ])('an excerpt has %s', (_, text, cursor, { length, ...place }) => {
   const { content, ...found } = excerptAround(text, cursor);
   expect({ length: content.length, ...found }).toEqual({ length, ...place });
-});
-
-test.each([
-  [{ kind: 'external-cli', cliInstanceId: 'a', modelId: '' }, 'external-cli:a:__cli_default__', '甲 (默认 (m))', true],
-  [{ kind: 'external-cli', cliInstanceId: 'b', modelId: 'x' }, 'external-cli:b:x', 'b (x)', true],
-  [{ kind: 'builtin-engine', connectionId: 'c', modelId: '' }, 'builtin-engine:c:large', '乙 (large)', true],
-  [{ kind: 'builtin-engine', modelId: '' }, 'builtin-engine:deepseek:', 'deepseek (未选择模型)', false],
-])('%j is shown before the assistant has told its state', (assistantTarget, signature, label, hasModel) => {
-  const settings = { assistantTarget, activeProviderId: 'deepseek' } as AppSettings;
-  const connections = [{ id: 'c', name: '乙', defaultModel: '', enabledModels: ['large'] }];
-  const clis = [{ id: 'a', name: '甲', probe: { defaultModelId: 'm' } }];
-  expect(resolveCurrentTargetInfo(null, settings, connections as never, clis as never)).toEqual({
-    signature,
-    label,
-    hasModel,
-  });
 });
