@@ -1,6 +1,5 @@
 import { describe, expect, test } from 'vitest';
 import type { CliInstance } from '#shared/records/agents';
-import type { BookRuntimeState } from '#shared/records/assistant';
 import type { ListedApiConnection } from '#shared/records/models';
 import type { AppSettings, ChannelTarget } from '#shared/records/settings';
 import { CUSTOM_MODEL_SENTINEL, channelChoice, UNCONFIGURED_CHANNEL_VALUE } from './channel-choice';
@@ -136,10 +135,8 @@ test.each([
   [external('codex'), undefined, '已为该工具启用正文只读保护'],
   [external('mine'), 'headless-cli', '当前使用自定义命令行工具'],
   [external('gemini'), 'acp-stdio', '已开启正文保护'],
-  [{ resolvedHarness: 'claude' } as BookRuntimeState, undefined, '已为该工具启用正文只读保护'],
-  [{ activeTarget: external('mine'), activeCliProtocol: 'headless-cli' } as BookRuntimeState, undefined, '当前使用'],
   [{ kind: 'builtin-engine', modelId: '' } as const, undefined, '内置创作引擎'],
-  [null, undefined, '内置创作引擎'],
-] as const)('what the writer is told of the safety, case %#', (source, protocol, detail) => {
-  expect(getChannelSafetyBadge(source, protocol).detail).toContain(detail);
+  [undefined, undefined, '内置创作引擎'],
+] as const)('what the writer is told of the safety, case %#', (target, protocol, detail) => {
+  expect(getChannelSafetyBadge(target, protocol).detail).toContain(detail);
 });

@@ -1,4 +1,3 @@
-import type { BookRuntimeState } from '#shared/records/assistant';
 import type { ChannelTarget, CliProtocol } from '#shared/records/settings';
 
 interface ChannelSafetyBadge {
@@ -14,30 +13,22 @@ const badge = (tier: ChannelSafetyBadge['tier'], badgeLabel: string, detail: str
 });
 
 /** What the writer should know about the safety of the assistant's channel. */
-export function getChannelSafetyBadge(
-  source: ChannelTarget | BookRuntimeState | null | undefined,
-  cliProtocol?: CliProtocol,
-): ChannelSafetyBadge {
-  const runtime = source && !('kind' in source) ? source : undefined;
-  const target = source && 'kind' in source ? source : source?.activeTarget;
-  const harness = target ? undefined : runtime?.resolvedHarness;
-  const cliId = target?.kind === 'external-cli' ? target.cliInstanceId : harness;
-  const isExternal = target ? target.kind === 'external-cli' : !!harness && harness !== 'builtin-engine';
-  if (!isExternal) {
+export function getChannelSafetyBadge(target: ChannelTarget | undefined, protocol?: CliProtocol): ChannelSafetyBadge {
+  if (target?.kind !== 'external-cli') {
     return badge(
       'sandbox-strict',
       '内置安全模式 · 正文只读',
       '内置创作引擎仅可辅助阅读正文与编辑大纲设定，不会直接改动正文章节。',
     );
   }
-  if (cliId === 'codex' || cliId === 'claude') {
+  if (target.cliInstanceId === 'codex' || target.cliInstanceId === 'claude') {
     return badge(
       'external-cli',
       '外部工具协同 · 请留意权限',
       '已为该工具启用正文只读保护；外部工具的能力受本机版本与配置影响，审批操作时请留意权限范围。',
     );
   }
-  if ((cliProtocol ?? runtime?.activeCliProtocol) === 'headless-cli') {
+  if (protocol === 'headless-cli') {
     return badge(
       'external-cli',
       '自定义命令行工具 · 请留意权限',

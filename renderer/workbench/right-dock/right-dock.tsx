@@ -159,7 +159,7 @@ function ChannelSafety() {
   useEffect(() => void useSettingsStore.getState().ensureChannelsLoaded(), []);
   const cli = target?.kind === 'external-cli' ? clis.find(({ id }) => id === target.cliInstanceId) : undefined;
   const protocol = cli?.protocol ?? runtime?.activeCliProtocol;
-  const { tier, badgeLabel, detail } = getChannelSafetyBadge(target ?? runtime, protocol);
+  const { tier, badgeLabel, detail } = getChannelSafetyBadge(target ?? runtime?.activeTarget, protocol);
   const isExternal = tier === 'external-cli';
   const Glyph = isExternal ? ShieldWarning : ShieldCheck;
   return (
