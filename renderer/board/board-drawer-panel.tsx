@@ -9,10 +9,10 @@ import { StorylineCanvas } from './storyline-canvas';
 /** The board of the current book, or why there is none to see. */
 export function BoardDrawerPanel() {
   const book = useWorkspaceStore(activeBook);
-  const { board, loadedBookRoot, loading, error, popoutPageId } = useBoardStore();
+  const { board, bookRoot, loading, error, popoutPageId } = useBoardStore();
   if (!book) return <p className="state">请先打开一部小说作品，即可独立加载本书图形化白板。</p>;
 
-  const isLoaded = board !== null && samePathHere(loadedBookRoot, book.bookRoot);
+  const isLoaded = board !== null && samePathHere(bookRoot, book.bookRoot);
   if (loading || (!isLoaded && !error)) return <Loading>{`正在读取《${book.title}》的白板…`}</Loading>;
   if (!isLoaded) {
     return (

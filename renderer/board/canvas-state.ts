@@ -144,6 +144,6 @@ export const fitStoryView = (): void =>
 
 /** Whether the window still shows the board of this book. To be asked again after each wait. */
 export function isSameLoadedBookRoot(bookRoot: string): boolean {
-  const { bookRoot: asked, loadedBookRoot } = useBoardStore.getState();
-  return samePathHere(asked, bookRoot) && samePathHere(loadedBookRoot, bookRoot);
+  const { board, bookRoot: shown } = useBoardStore.getState();
+  return board !== null && samePathHere(shown, bookRoot);
 }

@@ -34,7 +34,6 @@ beforeEach(() => {
   useCardStore.setState({ ...book, cards: [] });
   useBoardStore.setState({
     ...book,
-    loadedBookRoot: '/库/甲',
     board,
     summariesByRelPath: { '大纲/总纲.md': '灯又亮了' },
   });

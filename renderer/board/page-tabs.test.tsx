@@ -18,7 +18,7 @@ beforeEach(async () => {
   bridge = new HeldBridge();
   const pages = ['page-1', 'page-2', 'page-3'].map((id) => createEmptyPage(id, id));
   const board = { version: 3 as const, updatedAt: '', activePageId: 'page-1', pages };
-  useBoardStore.setState({ bookId: 'a', bookRoot: '/a', loadedBookRoot: '/a', board });
+  useBoardStore.setState({ bookId: 'a', bookRoot: '/a', board });
   root = createRoot(document.body);
   await act(async () => root.render(<BoardPageTabs />));
 });

@@ -58,7 +58,7 @@ beforeEach(async () => {
   bridge = new HeldBridge();
   const book = { bookId: 'a', bookRoot: '/a', loading: false, error: null };
   useCardStore.setState({ ...book, cards: [card()] });
-  useBoardStore.setState({ ...book, loadedBookRoot: '/a', board });
+  useBoardStore.setState({ ...book, board });
   root = createRoot(document.body.appendChild(document.createElement('div')));
   await show(0);
 });

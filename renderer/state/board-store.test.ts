@@ -77,14 +77,14 @@ describe('two changes under way', () => {
 test('another book shows nothing of the one before, and takes no changes until its board is there', async () => {
   const late = add('2');
   void store().loadBoard('b', '/b');
-  expect(store()).toMatchObject({ board: null, loadedBookRoot: null, loading: true, summariesByRelPath: {} });
+  expect(store()).toMatchObject({ board: null, loading: true, summariesByRelPath: {} });
   expect(await add('3')).toBe(false);
   await bridge.answer('board:patch', boardOf(page('1'), page('2')));
   expect(await late).toBe(false);
   await bridge.push('board:changed', { bookId: 'a', bookRoot: '/a', board: boardOf(page('1')) });
   expect(store().board).toBeNull();
   await bridge.answer('board:read', boardOf(page('b')));
-  expect(store()).toMatchObject({ loadedBookRoot: '/b', loading: false });
+  expect(store()).toMatchObject({ bookRoot: '/b', loading: false });
   expect(names()).toEqual(['b']);
 });
 
