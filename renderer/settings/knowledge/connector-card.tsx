@@ -8,12 +8,11 @@ import type { KbConnectorOverview, KbConnectorStatus } from '#shared/records/con
 import { BusyButton } from '../../controls/busy-button';
 import { IconButton } from '../../controls/icon-button';
 import { once } from '../../controls/once';
-import { PathToken } from '../../controls/path-token';
 import { api } from '../../state/bridge';
 import { connectorSummaryTarget, kindLabel } from './connector-drafts';
 import type { useGuides } from './guides';
 import type { Overview } from './overview';
-import { type Book, Facts, localTime, Scope } from './source-parts';
+import { type Book, Facts, localTime, Place, Scope } from './source-parts';
 
 const ICONS = { 'local-data': Database, 'mcp-stdio': TerminalWindow, 'mcp-http': Globe, 'http-api': Globe };
 
@@ -81,13 +80,7 @@ export function KbConnectorCard({ connector, book, pool, guides, isOnboarding, o
         <IconButton icon={Trash} title="移除此连接器" onClick={once(handleRemove)} />
       </div>
       <div className="entry-text">
-        {target && (
-          <p className="entry-note cut">
-            <PathToken mono title={target}>
-              {target}
-            </PathToken>
-          </p>
-        )}
+        {target && <Place path={target} />}
         <Facts
           facts={[
             lastProbedAt ? `最近探查：${localTime(lastProbedAt)}` : '尚未探查',

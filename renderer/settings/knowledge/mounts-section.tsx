@@ -10,12 +10,11 @@ import { DropZoneBox } from '../../controls/drop-zone';
 import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
 import { once } from '../../controls/once';
-import { PathToken } from '../../controls/path-token';
 import { ProgressBar } from '../../controls/progress-bar';
 import { syncTrouble } from '../../knowledge/sync-trouble';
 import { api } from '../../state/bridge';
 import { type Overview, useOverview } from './overview';
-import { type Book, Facts, ListHead, localTime, Messages, Scope } from './source-parts';
+import { type Book, Facts, ListHead, localTime, Messages, Place, Scope } from './source-parts';
 
 /** The folders on the writer's disk that can be searched while writing. */
 export function MountsSection({ book }: { book: Book | null }) {
@@ -199,11 +198,7 @@ function Mount({ mount, progress, book, shelf }: MountProps) {
         <IconButton icon={Trash} title="从参考书架移除" onClick={once(handleRemoveMount)} />
       </div>
       <div className="is-whole">
-        <p className="entry-note cut">
-          <PathToken mono title={rootPath}>
-            {rootPath}
-          </PathToken>
-        </p>
+        <Place path={rootPath} />
         <Facts
           facts={[lastSyncedAt ? `上次同步：${localTime(lastSyncedAt)}` : '尚未完成同步']}
           error={mount.lastError}

@@ -1,6 +1,7 @@
 import type { BookEnablement } from '#shared/records/knowledge';
 import { SwitchToggle } from '../../controls/fields/switches';
 import { ErrorNote, SuccessNote } from '../../controls/notes';
+import { PathToken } from '../../controls/path-token';
 import { BookChoice } from '../book-choice';
 import type { Overview } from './overview';
 
@@ -73,6 +74,15 @@ export const ListHead = ({ title, count, of: { isRead, isLoading, load } }: List
       </button>
     )}
   </header>
+);
+
+/** Where the source of a row lies. */
+export const Place = ({ path }: { path: string }) => (
+  <p className="entry-note cut">
+    <PathToken mono title={path}>
+      {path}
+    </PathToken>
+  </p>
 );
 
 /** The note of a row that tells when something was done, and what went wrong. */

@@ -8,10 +8,9 @@ import { DropZoneBox } from '../../controls/drop-zone';
 import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
 import { once } from '../../controls/once';
-import { PathToken } from '../../controls/path-token';
 import { api } from '../../state/bridge';
 import { useOverview } from './overview';
-import { Facts, ListHead, localTime, Messages } from './source-parts';
+import { Facts, ListHead, localTime, Messages, Place } from './source-parts';
 
 /** An import goes on when the settings are closed. */
 const useImport = create(() => ({ isRunning: false }));
@@ -98,11 +97,7 @@ export function WorksSection() {
                 <IconButton icon={X} title="卸下外部参考库" onClick={() => void handleDetach()} />
               </div>
               <div className="is-whole">
-                <p className="entry-note cut">
-                  <PathToken mono title={externalDbPath}>
-                    {externalDbPath}
-                  </PathToken>
-                </p>
+                <Place path={externalDbPath} />
                 <Facts facts={['只读，退出程序后自动卸下']} error={externalDbError} />
               </div>
             </li>
