@@ -106,7 +106,7 @@ export function isBrowserShortcut(event: KeyboardEvent, isMac: boolean): boolean
 
 /**
  * The wheel zooms the page while Control is held. A listener that may cancel the wheel makes scrolling wait for the
- * page, so it is there only while Control may be held: when it is, and as long as another window gets the keys.
+ * page. So it is there only while Control is held, and while another window has the keys, when nobody can tell.
  */
 function stopZoom(): void {
   let isOn = false;

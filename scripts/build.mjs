@@ -34,8 +34,8 @@ export async function buildBackEnd(entries = PROGRAM, folder = 'dist/main') {
   const workers = filesIn(join(root, 'main')).filter((file) => file.endsWith('.worker.ts'));
   const input = { ...entries };
   for (const file of workers) input[basename(file, '.ts')] = file;
-  // Our modules do nothing when they are loaded, but for the program's entry. So a worker gets only what it uses of an
-  // area, not all behind its index.
+  // Only the program's entry does something when it is loaded. So a worker gets only what it uses of an area, not all
+  // behind its index.
   const moduleSideEffects = [
     { test: /\bmain\.ts$/, sideEffects: true },
     { test: /\.ts$/, sideEffects: false },

@@ -8,8 +8,8 @@ function isAllowedAppNavigation(address: string, pageAddress: string): boolean {
 }
 
 /**
- * Keeps the window on the application's page. Web links that ask for a new window open in the system's browser, but not
- * those into the application itself: to them lead the relative links of an answer, and the ones whose address was
+ * Keeps the window on the application's page. Web links that ask for a new window open in the system's browser. Links
+ * to the application's own address do nothing: such are the relative links of an answer, and those whose address was
  * refused.
  */
 export function attachExternalLinkHandler(

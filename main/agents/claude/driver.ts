@@ -53,8 +53,8 @@ export class ClaudeCliDriver implements CliDriver {
       const args = [
         ...PRINTED_AS_JSON,
         ...['--mcp-config', mcpConfig, '--strict-mcp-config', '--allowedTools', 'mcp__quilvane'],
-        // None of its own: a text from a stranger may tell it what to do, and the writer may have allowed it, for other
-        // work, to read all files and to fetch any page.
+        // It gets no tools of its own. A text from a stranger may tell it what to do, and for other work the writer may
+        // have allowed it to read all files and to fetch any page.
         ...['--permission-mode', 'default', '--tools', ''],
         ...choice,
       ];

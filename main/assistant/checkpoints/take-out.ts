@@ -38,7 +38,7 @@ function boardWithout(before: BoardDocument | null, after: BoardDocument, now: B
   return validateBoardV3({ ...now, activePageId: shown?.id, pages });
 }
 
-/** What `now` would be had `before` not become `after`. Throws when that has been changed since. */
+/** Takes the step from `before` to `after` out of `now`. Throws when what it changed was changed again since. */
 function without<T>(before: T, after: T, now: T): T {
   if (isDeepStrictEqual(now, after)) return before;
   if (isDeepStrictEqual(before, after)) return now;

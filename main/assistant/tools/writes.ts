@@ -83,8 +83,8 @@ export function assertNotGone({ textsRead }: InBook, { relPath, existedBefore }:
 }
 
 /**
- * A model that makes a new note may hit upon one that it has never heard of: in a book with many notes, or when the
- * writer has been at it since the question.
+ * A model that means to make a new note may write over one that it does not know of: the book has many notes, or the
+ * writer has made this one since the question.
  */
 export function assertHeardOf(ctx: InBook, { relPath, existedBefore }: BeforeWriteInfo): void {
   const { adapter, textsRead, begunAt } = ctx;

@@ -19,8 +19,8 @@ import { runMountSync } from './sync';
 import { MountWatcherCoordinator } from './watchers';
 
 /**
- * What is told unasked: which mounts are being synced now and how far that is; that the list of mounts, what they are
- * enabled for or what they contain has changed; and that a sync which nobody waits for has found the index damaged.
+ * What is told without being asked: how far a sync is; which mounts are being synced; that the list of mounts, their
+ * contents or the books that use them have changed; and that a sync in the background has found the index damaged.
  */
 export type FoldersNews = { progress: KbSyncProgress } | { syncing: string[] } | { changed: true } | { damaged: true };
 

@@ -6,8 +6,8 @@ const MAX_MESSAGE_CHARS = 240;
 const MAX_SEARCHED_CHARS = 4000;
 
 /**
- * The status that most vendors give to such a refusal. For one about money others have the status of a wrong key or of
- * too many requests, and for one about the key that of a bad request, and the writer would look for the wrong thing.
+ * The status that most vendors give to such a refusal. Some say "wrong key" or "too many requests" when the money has
+ * run out, and "bad request" when the key is wrong. The writer would then look for the wrong thing.
  */
 export function usualStatus(status: number, refusal: string): number {
   if (ABOUT_MONEY.test(refusal)) return 402;
@@ -26,8 +26,8 @@ const withoutWrapping = (refusal: string) =>
   );
 
 /**
- * The reason for the status 403 when it is not the key: vendors refuse also models, countries, and people whose names they
- * haven't verified. Empty when it may be the key.
+ * The reason for the status 403 when it is not the key: vendors refuse also models, countries, and people whose names
+ * they haven't verified. Empty when it may be the key.
  */
 export function reasonBesideKey(refusal: string): string {
   const reason = cutText(withoutWrapping(refusal.trim()), MAX_MESSAGE_CHARS);

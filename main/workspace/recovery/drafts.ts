@@ -83,7 +83,7 @@ export class DraftRecoveryStore {
   }
 
   /**
-   * Returns the drafts, newest first, but for those of the documents in `except`. One whose document on disk has the
+   * Returns the drafts, newest first, without those of the documents in `except`. One whose document on disk has the
    * same text is no longer needed, and is deleted.
    */
   listForWorkspace(
