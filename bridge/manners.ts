@@ -95,7 +95,7 @@ export function isBrowserShortcut(event: KeyboardEvent, isMac: boolean): boolean
   // On keyboards without a menu key, Shift and F10 open the page's menus.
   if (/^F\d+$/.test(key)) return !(key === 'F4' && altKey) && !(key === 'F10' && shiftKey);
   if (key === 'Escape') return shiftKey;
-  // Brings a page that was enlarged all the same back to its size.
+  // Brings an enlarged page back to its size.
   if (command && key === '0') return false;
   // Both together type characters on many keyboards.
   if (command && altKey) return isMac && MAC_TOOLS.test(event.code);

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { WindowOptions } from '../index';
 import { type Bounds, type Place, SCREEN_SIZE, type Size, sizeOnScreen } from './placement';
 
-/** Window managers need a moment to change a window; who reads its state before finds the old one. */
+/** Window managers need a moment to change a window. Its state is still the old one before that. */
 const SETTLES_MS = 100;
 
 type State = 'normal' | 'minimized' | 'maximized' | 'fullscreen';

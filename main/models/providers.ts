@@ -15,7 +15,7 @@ import type { SecretVault } from './vault';
 
 /**
  * The older way to name a model, by its vendor. A profile is a connection to the vendor, of which only the key and what
- * differs from the preset are stored. Who saves one also changes the connection with its id, which is what is asked.
+ * differs from the preset are stored. Saving one also changes the connection with its id, which is what is asked.
  */
 export class ProviderManager {
   constructor(

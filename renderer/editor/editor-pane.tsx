@@ -103,7 +103,7 @@ export function NovelEditorPane(props: NovelEditorPaneProps) {
   const [row, setRow] = useState<HTMLElement | null>(null);
   const isNarrow = useIsNarrowElement(row, 720);
   async function save(): Promise<boolean> {
-    // Who goes on meanwhile may write over what was saved.
+    // What is typed meanwhile is not what was saved.
     const content = document.buffer()?.content;
     const saved = await document.save();
     if (saved) recordSnapshot('save', content);

@@ -33,7 +33,7 @@ export interface AcpSession extends Pick<AcpSessionMetadata, 'models' | 'configO
 export async function openAcpSession(client: AcpClient, options: SessionOptions): Promise<AcpSession> {
   const { sessionId, raw } = await client.newSession(options);
   const { currentModeId, availableModes } = isPlainObject(raw.modes) ? raw.modes : {};
-  // Who has set the agent to approve everything by itself meant programs, not the chapters of a book.
+  // A writer who lets the agent approve everything by itself meant programs, not the chapters of a book.
   if (currentModeId !== ASKING && records(availableModes).some(({ id }) => id === ASKING)) {
     await client.setMode(sessionId, ASKING, options.signal);
   }
