@@ -33,8 +33,8 @@ export interface Answer {
 }
 
 /**
- * Puts an answer together: `add` takes its parts as they come, and tells the listeners; `end` returns the whole. Both throw
- * when the answer is of no use.
+ * Puts an answer together: `add` takes its parts as they come and tells the listeners, `end` returns the whole. Both
+ * throw when the answer is of no use.
  */
 export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: number) {
   const content: AssistantContent = [];
