@@ -25,13 +25,16 @@ const WORD_NAMESPACES = [
   'http://purl.oclc.org/ooxml/wordprocessingml/main',
 ];
 
+/** Word in the browser calls it document2.xml. */
+const MAIN_PART = /^word\/document\d*\.xml$/i;
+
 /** The heading levels of styles by their ids. */
 type Styles = ReadonlyMap<string, number>;
 
 export async function parseDocxBuffer(bytes: Buffer, fallbackTitle: string): Promise<DocxDocument> {
   if (bytes.length > MAX_REFERENCE_FILE_BYTES) throw new Error('DOCX 文件大小超过 64MB 安全上限');
   const archive = await openArchive(bytes, DOCX_LIMITS);
-  const xml = await readPart(archive, 'word/document.xml');
+  const xml = await readPart(archive, archive.names.find((name) => MAIN_PART.test(name)) ?? '');
   if (xml === null) throw new Error('DOCX 缺少 word/document.xml 正文内容');
   const styles = await readStyles(archive);
 
@@ -160,6 +163,8 @@ function* paragraphsOf(xml: string, styles: Styles): Generator<{ text: string; l
       texts.push('\t');
     } else if (kind !== 'close' && (name === 'br' || name === 'cr')) {
       texts.push('\n');
+    } else if (kind !== 'close' && name === 'nobreakhyphen') {
+      texts.push('-');
     }
   }
 }

@@ -89,10 +89,11 @@ function spineOf(opf: string): string[] {
 const decodedPath = (href: string) => attempt(() => decodeURIComponent(href)) ?? href;
 
 const HEADING = /^h[1-3]$/;
-const LINE_ENDS = /^(p|div|h[1-6]|li|blockquote|tr)$/;
 /** In their texts a line break of the file is a blank. Elsewhere it may be all that divides two texts. */
 const WRAPPED = /^(p|h[1-6]|li|d[td]|t[dh])$/;
-const BLOCK = /^(p|h[1-6]|li|d[tdl]|t[dh]|[uo]l|div|pre|table|blockquote)$/;
+const BLOCK = /^(p|h[1-6]|li|d[tdl]|t[dhr]|[uo]l|div|pre|table|(fig)?caption|section|blockquote)$/;
+/** Within `ruby`, what stands above the characters. Among them it would divide them. */
+const RUBY = /^(ruby|r[tp])$/;
 
 /** The heading of a page and its lines, among which the heading stands too. A picture in its place has no text. */
 export function htmlToParagraphs(html: string): { heading: string; lines: string[] } {
@@ -100,6 +101,7 @@ export function htmlToParagraphs(html: string): { heading: string; lines: string
   let heading = '';
   let open: string[] | null = null;
   let isWrapped = false;
+  let isAbove = false;
   let isInBody = !findTag(html, 'body');
   for (const token of markupTokens(html)) {
     if (!isInBody) {
@@ -107,6 +109,7 @@ export function htmlToParagraphs(html: string): { heading: string; lines: string
       continue;
     }
     if ('text' in token) {
+      if (isAbove) continue;
       texts.push(isWrapped ? token.text.replace(/\s+/g, ' ') : token.text);
       open?.push(token.text);
       continue;
@@ -120,12 +123,13 @@ export function htmlToParagraphs(html: string): { heading: string; lines: string
         open = null;
       }
     }
+    if (RUBY.test(name)) isAbove = kind === 'open' && name !== 'ruby';
     if (BLOCK.test(name)) {
-      // It begins within such a text, or after one that was never closed.
-      if (isWrapped && kind === 'open') texts.push('\n');
+      // One that opens here begins within such a text, or after one that was never closed.
+      if (isWrapped || kind === 'close') texts.push('\n');
       isWrapped = kind === 'open' && WRAPPED.test(name);
     }
-    if (kind === 'close' ? LINE_ENDS.test(name) : name === 'br') texts.push('\n');
+    if (name === 'br' && kind !== 'close') texts.push('\n');
   }
   return {
     heading: heading || extractXmlTagText(html, 'title'),

@@ -91,6 +91,11 @@ test('a page of a book becomes lines', () => {
   const withPicture = '<title>第一章 雨</title><body><h1><img alt=""/></h1>';
   expect(htmlToParagraphs(`${withPicture}<p>一</p>`)).toEqual({ heading: '第一章 雨', lines: ['一'] });
   expect(htmlToParagraphs(`${withPicture}<h2>雨</h2>`)).toEqual({ heading: '雨', lines: ['雨'] });
+  const inOneLine =
+    '<table><tr><th>生</th><th>卒</th></tr><tr><td>1611</td><td>1644</td></tr></table><dl><dt>甲</dt><dd>乙</dd></dl><pre>丙</pre>丁';
+  expect(htmlToParagraphs(inOneLine).lines).toEqual(['生', '卒', '1611', '1644', '甲', '乙', '丙', '丁']);
+  const withPinyin = '<p><ruby>鞑<rp>(</rp><rt>dá</rt><rp>)</rp>靼<rt>dá</ruby>犯边';
+  expect(htmlToParagraphs(withPinyin).lines).toEqual(['鞑靼犯边']);
   // Most programs break long lines in the file, also within a paragraph.
   const wrapped = `<p>城北
     的<i>钟楼</i>
@@ -229,17 +234,17 @@ describe('DOCX', () => {
     <w:p><w:r><w:t>卷首</w:t></w:r></w:p><w:p/><w:p><w:r><w:t> </w:t></w:r></w:p>
     <w:p><w:pPr><w:pStyle w:val="a3"/></w:pPr><w:r><w:t>小</w:t><w:br/><w:t>节</w:t></w:r></w:p>
     <w:p><w:pPr><w:pStyle w:val="a3"/><w:outlineLvl w:val="0"/></w:pPr><w:r><w:t>大章</w:t></w:r></w:p>
-    <w:p><w:pPr><w:tabs><w:tab/></w:tabs><w:outlineLvl w:val="9"/></w:pPr><w:r><w:t>甲</w:t><w:tab/><w:t>乙 &amp;lt;</w:t><w:br/>
+    <w:p><w:pPr><w:tabs><w:tab/></w:tabs><w:outlineLvl w:val="9"/></w:pPr><w:r><w:t>甲</w:t><w:noBreakHyphen/><w:t>乙</w:t><w:tab/><w:t>&amp;lt;</w:t><w:br/>
       <w:del><w:r><w:t>删</w:t></w:r></w:del><w:moveFrom><w:r><w:t>移</w:t></w:r></w:moveFrom><w:instrText>PAGE</w:instrText>
       <w:ruby><w:rt><w:r><w:t>bǐng</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>丙</w:t></w:r></w:rubyBase></w:ruby></w:r></w:p>`;
   const styles = `<w:styles xmlns:w="${W}"><w:style w:styleId="a3"><w:name w:val="Heading 2"/></w:style></w:styles>`;
-  const parts = (change: (xml: string) => string = (xml) => xml) =>
+  const parts = (change: (xml: string) => string = (xml) => xml, main = 'document.xml') =>
     zip({
-      'word/document.xml': change(`<w:document xmlns:w="${W}"><w:body>${body}</w:body></w:document>`),
+      [`word/${main}`]: change(`<w:document xmlns:w="${W}"><w:body>${body}</w:body></w:document>`),
       'word/styles.xml': change(styles),
     });
 
-  test('has headings, whatever prefix its elements have', async () => {
+  test('has headings, whatever prefix its elements have and whatever its main part is called', async () => {
     const document = await parseDocxBuffer(await parts(), '文件名');
     expect(document).toEqual({
       title: '大章',
@@ -248,13 +253,13 @@ describe('DOCX', () => {
         { ordinal: 1, chapterTitle: '文件名', text: '卷首' },
         { ordinal: 2, chapterTitle: '小 节', text: '小 节' },
         { ordinal: 3, chapterTitle: '大章', text: '大章' },
-        { ordinal: 4, chapterTitle: '大章', text: '甲 乙 &lt;\n丙' },
+        { ordinal: 4, chapterTitle: '大章', text: '甲-乙 &lt;\n丙' },
       ],
-      fullText: '卷首\n\n## 小 节\n\n# 大章\n\n甲 乙 &lt;\n丙',
+      fullText: '卷首\n\n## 小 节\n\n# 大章\n\n甲-乙 &lt;\n丙',
     });
     const renamed = await parts((xml) => xml.replace('xmlns:w=', 'xmlns:ns0=').replaceAll('w:', 'ns0:'));
     expect(await parseDocxBuffer(renamed, '文件名')).toEqual(document);
-    const bare = await parts((xml) => xml.replace('xmlns:w=', 'xmlns=').replaceAll('w:', ''));
+    const bare = await parts((xml) => xml.replace('xmlns:w=', 'xmlns=').replaceAll('w:', ''), 'document2.xml');
     expect(await parseDocxBuffer(bare, '文件名')).toEqual(document);
   });
 
