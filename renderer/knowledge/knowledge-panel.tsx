@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { ArrowsClockwise } from '#icon/ArrowsClockwise';
 import { GearSix } from '#icon/GearSix';
 import { Stack } from '#icon/Stack';
-import type { KbTree } from '#shared/records/knowledge';
+import type { KbMountStatus, KbTree } from '#shared/records/knowledge';
 import { BookKbMountPopover } from '../books/shelf/book-kb-mounts';
 import { BusyButton } from '../controls/busy-button';
 import { useCopied } from '../controls/clipboard';
@@ -41,7 +41,8 @@ export function SidebarKnowledgePanel() {
   const progressed = useEffectEvent((phase: string) => {
     const isOver = phase === 'done' || phase === 'error';
     setSyncing(!isOver);
-    if (isOver) void shelf.loadTree();
+    // A folder that was just added is in use before its documents have been read.
+    if (isOver || phase === 'scanning') void shelf.reload();
   });
   useEffect(() => api.onKbSyncProgress(({ phase }) => progressed(phase)), []);
 
@@ -63,31 +64,33 @@ export function SidebarKnowledgePanel() {
     flashStatus(trouble || `参考书架同步完成（共 ${answer.data.totalDocs} 份资料）`);
   }
 
-  /** Mounts the folder, or the one that the writer picks. Null when it was refused or has failed. */
-  async function mount(rootPath?: string): Promise<{ name: string } | null> {
+  /** Mounts the folder, or the one that the writer picks. Nothing when it was refused or has failed. */
+  async function mount(rootPath?: string): Promise<KbMountStatus | undefined> {
     const enableForBook = bookKey !== null;
     const answer = await api.kb.pickAndAddMount({ bookKey, enabledByDefault: false, enableForBook, rootPath });
     if (!answer.ok) flashStatus(`挂载参考书架失败：${answer.error}`);
-    return answer.ok && !answer.data.canceled ? { name: answer.data.mount?.name ?? '' } : null;
+    return answer.ok ? answer.data.mount : undefined;
   }
 
   async function handlePickMount(): Promise<void> {
     const mounted = await mount();
     if (!mounted) return;
     await shelf.loadTree();
-    flashStatus(`已挂载参考书架「${mounted.name}」`);
+    flashStatus(syncTrouble([mounted]) || `已挂载参考书架「${mounted.name}」`);
   }
 
   async function handleDropFolderMount(paths: readonly string[]): Promise<void> {
-    const names: string[] = [];
+    const mounts: KbMountStatus[] = [];
     // One after another, because each asks the writer.
     for (const path of paths) {
       const mounted = await mount(path);
-      if (mounted) names.push(mounted.name);
+      if (mounted) mounts.push(mounted);
     }
-    if (names.length === 0) return;
+    if (mounts.length === 0) return;
     await shelf.loadTree();
-    flashStatus(names.length === 1 ? `已挂载参考书架「${names[0]}」` : `已挂载 ${names.length} 个参考书架目录`);
+    const done =
+      mounts.length === 1 ? `已挂载参考书架「${mounts[0]!.name}」` : `已挂载 ${mounts.length} 个参考书架目录`;
+    flashStatus(syncTrouble(mounts) || done);
   }
 
   async function handleCopyItem(item: KbListItem): Promise<void> {
@@ -197,7 +200,7 @@ export function SidebarKnowledgePanel() {
         <SidebarKbCardList
           activeMountCount={activeMounts.length}
           totalPoolMountCount={tree?.mounts.length ?? 0}
-          loading={shelf.loading}
+          loading={shelf.loading || syncing}
           query={query}
           searchMessage={shelf.searchMessage}
           items={buildKbListItems(query, shelf.hits, tree?.docs ?? [])}

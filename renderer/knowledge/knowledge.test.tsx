@@ -219,3 +219,16 @@ test('the writer hears of a folder of this book that could not be read', async (
   await act(allSettled);
   expect(useOverlayStore.getState().statusMessage).toBe('未能完整同步：「近海资料」已不在原处');
 });
+
+test('a folder that was just added shows that it is being read, and afterwards what could not be', async () => {
+  const mount = { id: 'm', name: '近海资料', effectiveEnabled: true, lastError: '1 份文件解析失败' } as never;
+  const listed = (mounts: never[]) => () => ({ mounts, folders: [], docs: [], totalDocs: 0 });
+  const bridge = await show(SidebarKnowledgePanel, { 'kb:listTree': listed([]) });
+  await click('挂载本地参考书/资料文件夹');
+  bridge.back['kb:listTree'] = listed([mount]);
+  await act(() => bridge.push('kb:syncProgress', { phase: 'scanning' } as never));
+  expect(text()).toContain('正在检索参考书架…');
+  await act(async () => bridge.answer('kb:pickAndAddMount', { canceled: false, mount, overview: null as never }));
+  await act(allSettled);
+  expect(useOverlayStore.getState().statusMessage).toBe('未能完整同步：「近海资料」1 份文件解析失败');
+});
