@@ -25,6 +25,9 @@ const WORD_NAMESPACES = [
   'http://purl.oclc.org/ooxml/wordprocessingml/main',
 ];
 
+/** How files of the older Word begin. A document with a password is put into such a file. */
+const OLD_CONTAINER = Buffer.from('d0cf11e0', 'hex');
+
 /** Word in the browser calls it document2.xml. */
 const MAIN_PART = /^word\/document\d*\.xml$/i;
 
@@ -33,6 +36,9 @@ type Styles = ReadonlyMap<string, number>;
 
 export async function parseDocxBuffer(bytes: Buffer, fallbackTitle: string): Promise<DocxDocument> {
   if (bytes.length > MAX_REFERENCE_FILE_BYTES) throw new Error('DOCX 文件大小超过 64MB 安全上限');
+  if (bytes.subarray(0, OLD_CONTAINER.length).equals(OLD_CONTAINER)) {
+    throw new Error('DOCX 设有打开密码，或者其实是旧版的 .doc，请在 Word 里去掉密码，另存为 .docx');
+  }
   const archive = await openArchive(bytes, DOCX_LIMITS);
   const xml = await readPart(archive, archive.names.find((name) => MAIN_PART.test(name)) ?? '');
   if (xml === null) throw new Error('DOCX 缺少 word/document.xml 正文内容');

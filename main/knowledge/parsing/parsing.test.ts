@@ -278,6 +278,7 @@ describe('DOCX', () => {
   test('with declarations is refused', async () => {
     await expect(parseDocxBuffer(await parts((xml) => `<!DOCTYPE x>${xml}`), '')).rejects.toThrow('DTD/实体声明');
     await expect(parseDocxBuffer(await zip({ a: '' }), '')).rejects.toThrow('DOCX 缺少 word/document.xml 正文内容');
+    await expect(parseDocxBuffer(Buffer.from('d0cf11e0a1b11ae1', 'hex'), '')).rejects.toThrow('DOCX 设有打开密码');
   });
 
   test.each([
