@@ -181,10 +181,10 @@ test('each book has its own folders, and keeps them when it is renamed', async (
 });
 
 describe('searching', () => {
-  test('finds the exact sentence of a novel behind many notes', async () => {
+  test.each(['林舟推开门，风里带着雨的气味', '林舟推开'])('finds %s of a novel behind many notes', async (words) => {
     for (let note = 0; note < 70; note++) write(`笔记/${note}.md`, `林舟推门而入，第${note}条。`);
     await mount();
-    const hits = knowledge.search('林舟推开门，风里带着雨的气味', { limit: 15 }).hits;
+    const hits = knowledge.search(words, { limit: 15 }).hits;
     expect(hits[0]).toMatchObject({ relPath: '旧城.txt', chapterTitle: '第一章 雨夜', paragraphStart: 1 });
     expect(hits).toHaveLength(15);
   });

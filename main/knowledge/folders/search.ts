@@ -9,6 +9,7 @@ import type {
 import {
   buildExcerptSnippet,
   buildFtsMatchExpression,
+  extractQueryCore,
   extractSearchTermsV2,
   hanPairs,
   normalizeTextV2,
@@ -71,7 +72,7 @@ function queryKbFtsSearch(db: Db, query: string, mountIds: readonly string[], fi
   const chunks = chunksToSearch(db, filterOf(mountIds, filter));
   if (chunks.length === 0) return [];
   const terms = extractSearchTermsV2(query);
-  const matches = scoreMatches(db, terms, rankChunks(db, terms, chunks, limit * 4));
+  const matches = scoreMatches(db, terms, extractQueryCore(query), rankChunks(db, terms, chunks, limit * 4));
   if (matches.length > 0) return pickHits(matches, terms, limit);
   const normalizedQuery = normalizeTextV2(query);
   if (normalizedQuery.length < 2) return [];
@@ -117,7 +118,8 @@ function rankMatches(db: Db, terms: readonly string[], { marks }: SearchedChunks
 
 type Match = ChunkRow & { score: number };
 
-function scoreMatches(db: Db, terms: readonly string[], ranked: readonly Ranked[]): Match[] {
+/** Whoever knows a name or a line by heart finds the passage that holds it, also among many notes with parts of it. */
+function scoreMatches(db: Db, terms: readonly string[], phrase: string, ranked: readonly Ranked[]): Match[] {
   const ranks = new Map(ranked);
   return readChunks(db, [...ranks.keys()]).map((row) => {
     const tags = parseJsonStringArray(row.tags);
@@ -127,6 +129,7 @@ function scoreMatches(db: Db, terms: readonly string[], ranked: readonly Ranked[
       2.2 * count(row.searchText) +
       4 * count(names) +
       clamp(-ranks.get(row.id)!, 0, 14) +
+      (row.searchText.includes(phrase) ? 14 : 0) +
       (row.docKind === 'note' ? 14 : 0);
     return { score, ...row };
   });
