@@ -72,12 +72,13 @@ function queryKbFtsSearch(db: Db, query: string, mountIds: readonly string[], fi
   const chunks = chunksToSearch(db, filterOf(mountIds, filter));
   if (chunks.length === 0) return [];
   const terms = extractSearchTermsV2(query);
-  const matches = scoreMatches(db, terms, extractQueryCore(query), rankChunks(db, terms, chunks, limit * 4));
-  if (matches.length > 0) return pickHits(matches, terms, limit);
+  const phrase = extractQueryCore(query);
+  const matches = scoreMatches(db, terms, phrase, rankChunks(db, terms, chunks, limit * 4));
+  if (matches.length > 0) return pickHits(matches, terms, phrase, limit);
   const normalizedQuery = normalizeTextV2(query);
   if (normalizedQuery.length < 2) return [];
   const wanted = terms[0] ?? normalizedQuery;
-  return pickHits(findSubstring(db, wanted, chunks, limit * 2), [wanted], limit);
+  return pickHits(findSubstring(db, wanted, chunks, limit * 2), [], wanted, limit);
 }
 
 /**
@@ -158,7 +159,7 @@ function findSubstring(db: Db, wanted: string, chunks: readonly SearchedChunks[]
 }
 
 /** The best matches, of which each document gives only a few. */
-function pickHits(matches: Match[], terms: readonly string[], limit: number): KbSearchHit[] {
+function pickHits(matches: Match[], terms: readonly string[], phrase: string, limit: number): KbSearchHit[] {
   const { compare } = new Intl.Collator('zh-CN');
   const taken = new Map<string, number>();
   return matches
@@ -169,7 +170,7 @@ function pickHits(matches: Match[], terms: readonly string[], limit: number): Kb
       return before < MAX_HITS[docKind];
     })
     .slice(0, limit)
-    .map((match) => toHit(match, terms));
+    .map((match) => toHit(match, terms, phrase));
 }
 
 const readChunks = (db: Db, ids: readonly number[]): ChunkRow[] =>
@@ -185,13 +186,14 @@ const readChunks = (db: Db, ids: readonly number[]): ChunkRow[] =>
     )
     .all(JSON.stringify(ids));
 
-function toHit(match: Match, terms: readonly string[]): KbSearchHit {
+function toHit(match: Match, terms: readonly string[], phrase: string): KbSearchHit {
   const { id: _, chunkId, chapterTitle, text, searchText: __, tags, score, ...found } = match;
   return {
     hitId: `kb:${chunkId}`,
     ...found,
     ...(chapterTitle && { chapterTitle }),
-    snippet: buildExcerptSnippet(text, terms),
+    // Parts of the phrase may stand far before it.
+    snippet: buildExcerptSnippet(text, normalizeTextV2(text).includes(phrase) ? [phrase] : terms),
     score,
     tags: parseJsonStringArray(tags),
   };
