@@ -92,8 +92,8 @@ const HEADING = /^h[1-3]$/;
 /** In their texts a line break of the file is a blank. Elsewhere it may be all that divides two texts. */
 const WRAPPED = /^(p|h[1-6]|li|d[td]|t[dh])$/;
 const BLOCK = /^(p|h[1-6]|li|d[tdl]|t[dhr]|[uo]l|div|pre|table|(fig)?caption|section|blockquote)$/;
-/** Within `ruby`, what stands above the characters. Among them it would divide them. */
-const RUBY = /^(ruby|r[tp])$/;
+/** The reading above characters, which would stand between them. */
+const READING = /^r[tp]$/;
 
 /** The heading of a page and its lines, among which the heading stands too. A picture in its place has no text. */
 export function htmlToParagraphs(html: string): { heading: string; lines: string[] } {
@@ -101,7 +101,7 @@ export function htmlToParagraphs(html: string): { heading: string; lines: string
   let heading = '';
   let open: string[] | null = null;
   let isWrapped = false;
-  let isAbove = false;
+  let isReading = false;
   let isInBody = !findTag(html, 'body');
   for (const token of markupTokens(html)) {
     if (!isInBody) {
@@ -109,7 +109,7 @@ export function htmlToParagraphs(html: string): { heading: string; lines: string
       continue;
     }
     if ('text' in token) {
-      if (isAbove) continue;
+      if (isReading) continue;
       texts.push(isWrapped ? token.text.replace(/\s+/g, ' ') : token.text);
       open?.push(token.text);
       continue;
@@ -123,7 +123,8 @@ export function htmlToParagraphs(html: string): { heading: string; lines: string
         open = null;
       }
     }
-    if (RUBY.test(name)) isAbove = kind === 'open' && name !== 'ruby';
+    if (READING.test(name)) isReading = kind === 'open';
+    else if (name === 'ruby' || BLOCK.test(name)) isReading = false;
     if (BLOCK.test(name)) {
       // One that opens here begins within such a text, or after one that was never closed.
       if (isWrapped || kind === 'close') texts.push('\n');
