@@ -189,12 +189,6 @@ describe('searching', () => {
     expect(hits).toHaveLength(15);
   });
 
-  test('shows the words in their place, not a part of them that comes before', async () => {
-    write('长.md', `推开窗。${'雨'.repeat(400)}他推开旧门`);
-    await mount();
-    expect(knowledge.search('推开旧门', {}).hits[0]!.snippet).toContain('他推开旧门');
-  });
-
   test.each([
     ['', '请输入检索关键词。'],
     ['雪', '在当前启用的知识库中未检索到与“雪”直接匹配的内容。'],

@@ -78,6 +78,7 @@ test('an excerpt shows the first term that occurs', () => {
   expect(buildExcerptSnippet(text(0, 1000), ['灯火'])).toBe(`${text(0, 1000).slice(0, 220)}…`);
   expect(buildExcerptSnippet(text(300, 1000), ['没有'])).toBe(`${'一'.repeat(220)}…`);
   expect(buildExcerptSnippet(`${'㍿'.repeat(300)}灯火`, ['灯火'])).toContain('灯火');
+  expect(buildExcerptSnippet(`灯下${text(300, 1000)}`, ['灯下', '灯火'], '灯火二二')).toContain('灯火二二');
 });
 
 test.each([

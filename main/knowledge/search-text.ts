@@ -76,12 +76,14 @@ export function buildFtsMatchExpression(terms: readonly string[]): string | null
   return usable.length > 0 ? usable.map((term) => `"${term}"`).join(' OR ') : null;
 }
 
-/** The part of a text around the first term that occurs in it. */
-export function buildExcerptSnippet(rawText: string, terms: readonly string[]): string {
+/** The part of a text around the phrase, or else around the first term that occurs in it. */
+export function buildExcerptSnippet(rawText: string, terms: readonly string[], phrase?: string): string {
   const text = collapse(rawText);
   if (text.length <= MAX_SNIPPET_CHARS) return text;
   const normalized = normalizeTextV2(text);
-  const found = terms.map((term) => normalized.indexOf(term)).filter((position) => position >= 0);
+  // Parts of the phrase may stand far before it.
+  const wanted = phrase && normalized.includes(phrase) ? [phrase] : terms;
+  const found = wanted.map((term) => normalized.indexOf(term)).filter((position) => position >= 0);
   const best = found.length > 0 ? Math.min(...found) : 0;
   // The normalised text may be a little longer than the shown one.
   const start = wholeCharacter(text, Math.max(0, Math.min(best, text.length) - 48));

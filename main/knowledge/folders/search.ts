@@ -192,8 +192,7 @@ function toHit(match: Match, terms: readonly string[], phrase: string): KbSearch
     hitId: `kb:${chunkId}`,
     ...found,
     ...(chapterTitle && { chapterTitle }),
-    // Parts of the phrase may stand far before it.
-    snippet: buildExcerptSnippet(text, normalizeTextV2(text).includes(phrase) ? [phrase] : terms),
+    snippet: buildExcerptSnippet(text, terms, phrase),
     score,
     tags: parseJsonStringArray(tags),
   };

@@ -9,7 +9,13 @@ import type {
   ReferenceSearchResult,
   ReferenceWork,
 } from '#shared/records/reference';
-import { buildExcerptSnippet, buildFtsMatchExpression, extractSearchTermsV2, parseOrdinalInput } from '../search-text';
+import {
+  buildExcerptSnippet,
+  buildFtsMatchExpression,
+  extractQueryCore,
+  extractSearchTermsV2,
+  parseOrdinalInput,
+} from '../search-text';
 import type { Db, RebuildableDatabase } from '../sqlite';
 import type { ReferenceCard } from './external';
 import { type ExternalReferences, externalReferences } from './external-process';
@@ -80,7 +86,6 @@ export class ReferenceShelf {
   async search(request: ReferenceSearchRequest): Promise<ReferenceSearchResult> {
     const query = String(request.query ?? '').trim();
     const terms = extractSearchTermsV2(query);
-    const expression = buildFtsMatchExpression(terms);
     const limit = Math.min(MAX_LIMIT, Math.max(1, Math.trunc(Number(request.limit ?? DEFAULT_LIMIT)) || 1));
     const answer = (message: string, hits: ReferenceHit[] = [], available = true) =>
       this.#cacheJob({ available, jobId: newJobId(), query, hits, totalCount: hits.length, message });
@@ -90,11 +95,11 @@ export class ReferenceShelf {
       const message = '当前参考书架为空，请先在「设置中心 → 参考书架」导入 .txt / .epub 参考书或挂载外部只读参考库。';
       return answer(message, [], false);
     }
-    if (!expression) return answer('检索词过短或仅包含停用词，请输入至少 2 个有效汉字或关键词。');
+    if (!buildFtsMatchExpression(terms)) return answer('检索词过短或仅包含停用词，请输入至少 2 个有效汉字或关键词。');
 
     const workIds = textsOf(request.workIds);
     const categories = textsOf(request.categories);
-    const hits = this.#database.use((db) => queryLocalShelfPassages(db, expression, terms, workIds, limit));
+    const hits = this.#database.use((db) => queryLocalShelfPassages(db, query, terms, workIds, limit));
     try {
       hits.push(...((await this.#external?.search(terms, { workIds, categories, limit })) ?? []));
     } catch (error) {
@@ -210,11 +215,13 @@ const findVolume = (db: Db, volumeId: string, workId: string | undefined) =>
 /** Ranking happens inside the index. Only the passages that are returned are read. */
 function queryLocalShelfPassages(
   db: Db,
-  expression: string,
+  query: string,
   terms: readonly string[],
   workIds: readonly string[],
   limit: number,
 ): ReferenceHit[] {
+  const phrase = extractQueryCore(query);
+  const expression = buildFtsMatchExpression(terms);
   const rows = db
     .prepare<
       [object],
@@ -241,7 +248,7 @@ function queryLocalShelfPassages(
   return rows.map(({ text, searchText, rank, ...row }) => ({
     ...row,
     source: 'local',
-    snippet: buildExcerptSnippet(text, terms),
+    snippet: buildExcerptSnippet(text, terms, phrase),
     score: 2 * terms.filter((term) => searchText.includes(term)).length + Math.min(12, -rank),
     category: 'passage',
   }));
