@@ -33,12 +33,13 @@ export async function importEpubBuffer(bytes: Buffer, fallbackTitle: string): Pr
   if (pages.some((page) => encrypted.has(page))) throw new Error('EPUB 的正文已加密，只能用购书平台自己的阅读器打开');
   const volume = newVolume(1);
   for (const page of pages) {
-    const html = await archive.read(page);
-    const { heading, lines } = htmlToParagraphs(html ?? '');
-    if (lines.length === 0) continue;
-    volume.chapterCount++;
-    const chapter = heading || `第 ${volume.chapterCount} 节`;
-    for (const line of lines) addParagraph(volume, chapter, line);
+    for (const html of chaptersIn((await archive.read(page)) ?? '')) {
+      const { heading, lines } = htmlToParagraphs(html);
+      if (lines.length === 0) continue;
+      volume.chapterCount++;
+      const chapter = heading || `第 ${volume.chapterCount} 节`;
+      for (const line of lines) addParagraph(volume, chapter, line);
+    }
     if (volume.paragraphs.length > MAX_PARAGRAPHS) throw new Error('EPUB 的段落过多（超过 100 万段），已拒绝解析');
   }
   if (volume.paragraphs.length === 0) throw new Error('EPUB 中未提取到有效正文段落');
@@ -87,6 +88,18 @@ function spineOf(opf: string): string[] {
 }
 
 const decodedPath = (href: string) => attempt(() => decodeURIComponent(href)) ?? href;
+
+/**
+ * Most pages are one chapter, but converters put up to a whole book into one. There, each heading as high as the first
+ * begins a chapter, unless it follows another at once: a chapter may have its number and its name in two.
+ */
+export function chaptersIn(page: string): string[] {
+  const level = /<h([1-3])\b/i.exec(page)?.[1];
+  if (!level) return [page];
+  const start = new RegExp(`(?=<h[1-${level}]\\b)(?<!</h\\d>(?:\\s*</?\\w[^<>]{0,99}>){0,4}\\s*)`, 'i');
+  const [before, first = '', ...others] = page.split(start);
+  return [before + first, ...others];
+}
 
 const HEADING = /^h[1-3]$/;
 /** In their texts a line break of the file is a blank. Elsewhere it may be all that divides two texts. */

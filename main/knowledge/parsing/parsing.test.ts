@@ -8,7 +8,7 @@ import { openArchive } from './archive';
 import { parseCanvasToTextAndParagraphs } from './canvas';
 import { decodeBufferSmart } from './decode';
 import { decodeXmlEntities, inferHeadingLevelFromStyleName, parseDocxBuffer } from './docx';
-import { htmlToParagraphs, importEpubBuffer } from './epub';
+import { chaptersIn, htmlToParagraphs, importEpubBuffer } from './epub';
 import { type KbFileMeta, parseKbFile } from './knowledge-file';
 import { decodeHtmlEntities } from './markup';
 import { importMarkdownBuffer, parseReferenceFile } from './reference-file';
@@ -116,6 +116,15 @@ test('a page of a book becomes lines', () => {
   ]);
 });
 
+test('a page of a book that a converter has put into one', () => {
+  const page = '<body><p>卷一</p><h2>第一章</h2>\n<div><h2>风起</h2></div>雨<h3>一</h3>夜<h2>第二章</h2>灯';
+  const chapters = chaptersIn(page).map(htmlToParagraphs);
+  expect(chapters.map(({ heading, lines }) => `${heading}:${lines.join('/')}`)).toEqual([
+    '第一章:卷一/第一章/风起/雨一/夜',
+    '第二章:第二章/灯',
+  ]);
+});
+
 test.each([
   ['&amp;#65;&#x1F600;&#xD800;&#0;&LT;', 'A😀<', '&#65;😀&LT;'],
   ['&amp;lt;', '&lt;', '&lt;'],
@@ -134,9 +143,10 @@ test.each([
   ['unclosed scripts', '<script>雨'],
   ['tags without an end', '<p雨'],
   ['blanks', '<p   '],
+  ['empty lines', '\n\n\n'],
 ])('%s cost no more than other text', (_, part) => {
   const started = cpuTime();
-  htmlToParagraphs(part.repeat(100_000));
+  for (const chapter of chaptersIn(`<h1>夜</h1>${part.repeat(100_000)}`)) htmlToParagraphs(chapter);
   expect(cpuTime() - started).toBeLessThan(4000);
 });
 
