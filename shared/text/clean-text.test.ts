@@ -24,7 +24,8 @@ describe('front matter', () => {
   test('gives its fields and the text below it', () => {
     const text = [
       '\uFEFF---',
-      'Title: "长夜"',
+      'Title: "长夜',
+      '  未央"',
       'tags: [甲, "乙", ]',
       'aliases:',
       '  - 阿夜',
@@ -36,6 +37,9 @@ describe('front matter', () => {
       '',
       '  用法: 写雪',
       'kind: x',
+      'tools:',
+      '  - name: 甲',
+      '    kind: y',
       '__proto__:',
       '  - 无害',
       'empty:',
@@ -44,11 +48,12 @@ describe('front matter', () => {
     ].join('\r\n');
     const { frontmatter, body } = parseSimpleFrontmatter(text);
     expect(Object.entries(frontmatter)).toEqual([
-      ['title', '长夜'],
+      ['title', '长夜 未央'],
       ['tags', ['甲', '乙']],
       ['aliases', ['阿夜', '夜儿']],
       ['description', '写雨。 用法: 写雪'],
       ['kind', 'x'],
+      ['tools', ['name: 甲']],
       ['__proto__', ['无害']],
       ['empty', ''],
     ]);
