@@ -48,6 +48,11 @@ test('of an archive the folder with the topmost manual is taken', async () => {
   expect(await skills.importFromPath(path)).toMatchObject({ imported: { id: '写雪', description: '雪' } });
   expect(inSkill('写雪')).toEqual(['SKILL.md', 'b', 'b/c', 'b/c/SKILL.md']);
   expect((await skills.importZip(await pack('写 风.zip', { 'SKILL.md': '', 'a/SKILL.md': '' }))).id).toBe('写-风');
+  const several = await pack('3.zip', { 'a/甲/SKILL.md': '', 'a/甲/x/SKILL.md': '', 'a/乙/SKILL.md': '' });
+  expect(await skills.importZip(several)).toMatchObject({
+    id: '甲',
+    remark: expect.stringContaining('还有 1 个技能包'),
+  });
 });
 
 test('what could do harm is refused, and leaves nothing behind', async () => {

@@ -78,8 +78,11 @@ function copyFolderStrictToStaging(srcDir: string, stagingDir: string): void {
   }
 }
 
-/** Imports the folder of an archive that holds the topmost SKILL.md. Returns the id. */
-export async function importSkillZipArchive(skillsDir: string, zipPath: string): Promise<string> {
+/** Imports the folder of an archive that holds the topmost SKILL.md. Other skills beside it are left out and counted. */
+export async function importSkillZipArchive(
+  skillsDir: string,
+  zipPath: string,
+): Promise<{ id: string; leftOut: number }> {
   const path = resolve(zipPath);
   const found = lstatSync(path, { throwIfNoEntry: false });
   if (!found) throw new Error(`技能压缩包不存在: ${zipPath}`);
@@ -98,9 +101,10 @@ export async function importSkillZipArchive(skillsDir: string, zipPath: string):
   if (unsafe) throw new Error(`检测到不安全的压缩包路径: ${unsafe.name}`);
   const files = named.filter(({ entry }) => !entry.isFolder);
   const depth = (name: string) => name.split('/').length;
-  const [manual] = files
+  const manuals = files
     .filter(({ name }) => /(^|\/)skill\.md$/i.test(name) && !name.split('/').some((part) => part.startsWith('.')))
     .sort((a, b) => depth(a.name) - depth(b.name));
+  const [manual] = manuals;
   if (!manual) throw new Error('压缩包中未找到合法路径下的 SKILL.md');
   const root = manual.name.slice(0, manual.name.lastIndexOf('/') + 1);
   const id = sanitizeSkillId(root ? basename(root) : basename(path).replace(/\.zip$/, ''));
@@ -125,5 +129,5 @@ export async function importSkillZipArchive(skillsDir: string, zipPath: string):
     }
     if (!existsSync(join(stagingDir, 'SKILL.md'))) throw new Error('压缩包根目录或顶层文件夹中缺少 SKILL.md');
   });
-  return id;
+  return { id, leftOut: manuals.filter(({ name }) => !name.startsWith(root)).length };
 }

@@ -115,7 +115,11 @@ export class SkillsManager {
   }
 
   async importZip(zipPath: string): Promise<SkillSummary> {
-    return this.#imported(await importSkillZipArchive(this.#skillsDir, zipPath), '导入压缩包后无法解析 SKILL.md');
+    const { id, leftOut } = await importSkillZipArchive(this.#skillsDir, zipPath);
+    const skill = this.#imported(id, '导入压缩包后无法解析 SKILL.md');
+    if (leftOut === 0) return skill;
+    const remark = `只导入了「${skill.name}」，压缩包里还有 ${leftOut} 个技能包。要用它们，请先解压，再把各个技能文件夹一起拖进来`;
+    return { ...skill, remark };
   }
 
   async importFromPath(

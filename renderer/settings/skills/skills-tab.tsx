@@ -72,8 +72,9 @@ function Skills() {
     const errors: string[] = [];
     for (const path of paths) {
       const answer = await api.skills.importPath(path, book?.key);
-      if (!answer.ok) errors.push(answer.error);
-      else if (answer.data.imported.name) names.push(answer.data.imported.name);
+      if (answer.ok) names.push(answer.data.imported.name);
+      const remark = answer.ok ? answer.data.imported.remark : answer.error;
+      if (remark) errors.push(remark);
     }
     await loadSkills(book?.key);
     setDropping(false);
