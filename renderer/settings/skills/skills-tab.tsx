@@ -68,13 +68,14 @@ function Skills() {
     setDropping(true);
     setStatus('');
     setError('');
+    useSettingsStore.setState({ errorMessage: null });
     const names: string[] = [];
     const errors: string[] = [];
     for (const path of paths) {
       const answer = await api.skills.importPath(path, book?.key);
       if (answer.ok) names.push(answer.data.imported.name);
       const remark = answer.ok ? answer.data.imported.remark : answer.error;
-      if (remark) errors.push(remark);
+      if (remark) errors.push(paths.length > 1 ? `${path.split(/[\\/]/).at(-1)}：${remark}` : remark);
     }
     await loadSkills(book?.key);
     setDropping(false);
