@@ -1,6 +1,6 @@
 import { AGENTS_FILENAME } from '#shared/book-folder';
 import { pathInBook } from '../book-path';
-import { type Args, contentOf, givenText, required, type Tool, textOf, trimmed } from './arguments';
+import { type Args, contentOf, required, type Tool, textOf, trimmed } from './arguments';
 import { listFilesForModel } from './file-list';
 import {
   assertHeardOf,
@@ -63,7 +63,12 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
   }),
 
   skill_read({ readSkillFile }, { skillId, filePath }) {
-    return readSkillFile(required(skillId, '缺少 skillId'), givenText(filePath));
+    const id = required(skillId, '缺少 skillId');
+    // The prompt names the copies that agents read, and many skills write their links with "./".
+    const path = trimmed(filePath)
+      .replace(`.agents/skills/${id}/`, '')
+      .replace(/^(\.\/)+/, '');
+    return readSkillFile(id, path || undefined);
   },
 
   memory_read: inBook((ctx) => {

@@ -301,6 +301,16 @@ test('a note that the writer has made or changed since the question is not repla
   for (let time = 0; time < 2; time++) expect(await newNote()).toMatchObject({ ok: true });
 });
 
+test.each([
+  ['./references/a.md', 'references/a.md'],
+  ['.agents/skills/写雨/SKILL.md', 'SKILL.md'],
+  ['../写雪/SKILL.md', '../写雪/SKILL.md'],
+  [' ', undefined],
+])('a skill’s file may be asked for as %j, as the prompt and the skill name it', async (filePath, read) => {
+  const readSkillFile = (...asked: unknown[]) => asked as never;
+  expect(await run('skill_read', { skillId: '写雨', filePath }, { readSkillFile })).toEqual(['写雨', read]);
+});
+
 test('chapters and outlines are told in the order in which they are read', async () => {
   for (const folder of ['正文', '大纲'])
     for (const name of ['第十章', '第二章', '第一章']) write(`${folder}/${name}.md`, '');
