@@ -132,5 +132,7 @@ export function readStrictSkillRelativeFile(
   const file = realPath(target);
   if (!isStrictlyInside(root, file)) throw new Error(`技能文件读取越界: ${filePath}`);
   const content = cutText(readBoundedUtf8File(file, 4 * MAX_SKILL_READ_CHARS), MAX_SKILL_READ_CHARS);
+  // A font or picture would fill the model's whole memory.
+  if (content.includes('\0')) throw new Error(`技能文件不是文本，无法查阅: ${filePath}`);
   return { skillId, filePath, files: listSkillRelativeFiles(root), content };
 }

@@ -149,6 +149,7 @@ test('only files of skills that are on for this turn are read, and nothing besid
   put('skills/甲/SKILL.md', '雪'.repeat(40_000));
   put('skills/甲/references/.藏.md', '');
   put('skills/甲/references/细则.md', '');
+  put('skills/甲/字体.ttf', '\0\u0001');
   put('secret.md', '');
   symlinkSync(join(folder, 'secret.md'), join(folder, 'skills/甲/链.md'));
   const read = (path?: string, id = '甲') => skills.readEnabledSkillFile(['甲'], id, path);
@@ -162,6 +163,7 @@ test('only files of skills that are on for this turn are read, and nothing besid
     '链.md': '禁止通过符号链接读取技能文件',
     references: '技能目标路径不是文件',
     '没有.md': '技能包内找不到文件',
+    '字体.ttf': '技能文件不是文本',
   })) {
     expect(() => read(path)).toThrow(message);
   }
