@@ -4,8 +4,14 @@
  */
 export const splitArgTokens = (text: string): string[] => split(text, '\\');
 
-/** The same, but a backslash is a character like any other, as in the paths of Windows. */
-export const splitCommandArgs = (line: string): string[] => split(line);
+/**
+ * The same, but a backslash is a character like any other, as in the paths of Windows. Arguments may also be copied
+ * from a README, which prints them as a list in JSON.
+ */
+export function splitCommandArgs(line: string): string[] {
+  const isList = /^[\s,[\]]*$/.test(line.replace(/"[^"]*"/g, ''));
+  return isList ? [...line.matchAll(/"([^"]+)"/g)].map(([, text]) => text!) : split(line);
+}
 
 function split(text: string, escaping?: string): string[] {
   const tokens: string[] = [];

@@ -36,6 +36,16 @@ test.each<[Partial<ServiceDraft>, object]>([
   expect(serviceInput({ ...typed, ...choice })).toEqual({ kind: choice.kind, ...input }),
 );
 
+test.each<[command: string, args: string, started: string[]]>([
+  ['npx -y notes', '/旧 稿', ['npx', '-y', 'notes', '/旧', '稿']],
+  ['"npx",', '["-y", "notes", "/旧 稿"],', ['npx', '-y', 'notes', '/旧 稿']],
+  ['"C:\\a b\\node.exe" x.js', '"-y",   "D:\\稿"', ['C:\\a b\\node.exe', 'x.js', '-y', 'D:\\稿']],
+  ['C:\\a b\\node.exe', '--names="a","b"', ['C:\\a b\\node.exe', '--names=a,b']],
+])('the command %j with %j is understood as READMEs print it', (command, args, started) => {
+  const input = serviceInput({ ...typed, kind: 'mcp-stdio', command, args });
+  expect([input.command, ...input.args!]).toEqual(started);
+});
+
 test('the next server does not get the token of the last', () => {
   expect(nextService({ ...typed, method: 'GET' })).toEqual({ ...NO_SERVICE, method: 'GET', queryParamName: ' ' });
 });

@@ -55,12 +55,17 @@ export const NO_SERVICE: ServiceDraft = {
 /** For the next server: it may be asked like this one, but nothing of its own is left. */
 export const nextService = (draft: ServiceDraft): ServiceDraft => ({ ...draft, ...OWN_FIELDS });
 
+/** READMEs print a program and its arguments in one line. A path without quotes may hold blanks, and stays whole. */
+const COMMAND_LINE = /^(["'][^"']+["']|[\w.-]+)([\s,]|$)/;
+
 export function serviceInput(draft: ServiceDraft): KbConnectorInput {
   const { kind, name, method, enabledByDefault } = draft;
   const common = { kind, ...filled({ name }), enabledByDefault };
   if (kind === 'mcp-stdio') {
-    const { command, args, cwd } = draft;
-    return { ...common, command: command.trim(), args: splitCommandArgs(args), ...filled({ cwd }) };
+    const command = draft.command.trim();
+    const [program = '', ...inLine] = COMMAND_LINE.test(command) ? splitCommandArgs(command) : [command];
+    const args = [...inLine, ...splitCommandArgs(draft.args)];
+    return { ...common, command: program, args, ...filled({ cwd: draft.cwd }) };
   }
   const { authHeaderName, authToken, queryParamName, bodyTemplateJson } = draft;
   const server = { ...common, endpointUrl: draft.endpointUrl.trim(), ...filled({ authHeaderName, authToken }) };
