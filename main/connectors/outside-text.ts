@@ -6,6 +6,7 @@ import { isPlainObject } from '#shared/values';
 const EXTERNAL_KB_MAX_TEXT_CHARS = 24_000;
 const MAX_LABEL_CHARS = 80;
 const MAX_INDENTED_LEVELS = 50;
+const MAX_ENCODED_CHARS = 1000;
 const REDACTED = '[REDACTED]';
 /** Anything shorter would be found by chance in any text. */
 const MIN_SECRET_CHARS = 4;
@@ -42,13 +43,21 @@ const SCHEME = /^(bearer|basic|token|apikey)\s+/i;
 export const hasScheme = (token: string) => SCHEME.test(token);
 const withoutScheme = (token: string) => token.replace(SCHEME, '').trim();
 
+/** A picture or sound comes as letters that tell a model nothing, and would leave no room for the text behind it. */
+const withoutPictures = (key: string, value: unknown) =>
+  /^(data|blob)$/.test(key) && typeof value === 'string' && value.length > MAX_ENCODED_CHARS
+    ? `（已略去 ${value.length} 字符的编码数据）`
+    : value;
+
 /** The text of what a tool has answered. */
 export function formatMcpCallResult(result: unknown): string {
   if (typeof result !== 'object' || result === null) return String(result ?? '');
   const content = isPlainObject(result) && Array.isArray(result.content) ? result.content : [];
   const parts = content
     .filter((part) => typeof part === 'object' && part !== null)
-    .map((part) => (part.type === 'text' && typeof part.text === 'string' ? part.text : JSON.stringify(part)));
+    .map((part) =>
+      part.type === 'text' && typeof part.text === 'string' ? part.text : JSON.stringify(part, withoutPictures),
+    );
   return parts.length > 0 ? parts.join('\n') : indentedJson(result);
 }
 

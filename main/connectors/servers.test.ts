@@ -283,6 +283,8 @@ test('texts from outside stay data, and lose the token', () => {
   expect(redactKnownSecret('abc', 'abc')).toBe('abc');
   const image = { type: 'image', data: 'x' };
   expect(formatMcpCallResult({ content: [{ type: 'text', text: 'a' }, image, 1] })).toBe(`a\n${JSON.stringify(image)}`);
+  const photo = { type: 'image', data: 'A'.repeat(30_000) };
+  expect(formatMcpCallResult({ content: [photo, { type: 'text', text: '灯塔' }] })).toMatch(/^{.{10,80}}\n灯塔$/);
   expect(formatMcpCallResult({ content: [], a: 1 })).toBe('{\n  "content": [],\n  "a": 1\n}');
   expect(formatMcpCallResult('a')).toBe('a');
   const deep = `[${'['.repeat(1000)}${']'.repeat(1000)}]`;
