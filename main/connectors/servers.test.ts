@@ -121,14 +121,16 @@ test('a program is heard through its log lines, its own requests and characters 
 test('a launcher has time to fetch the server that is connected', async () => {
   const folder = temporaryFolder();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const listed = ['npx', 'notes'].map((name) => {
+  const listed = [['npx'], ['cmd', 'npx'], ['notes']].map(([name = '', ...more]) => {
     const command = join(folder, name);
     symlinkSync(process.execPath, command);
-    return listExternalKbTools({ ...answering('(id) => say({ id, ...tools })'), command }, {});
+    const server = answering('(id) => say({ id, ...tools })');
+    return listExternalKbTools({ ...server, command, args: [...server.args!, ...more] }, {});
   });
   vi.advanceTimersByTime(60_000);
   vi.useRealTimers();
   expect(await Promise.allSettled(listed)).toMatchObject([
+    { value: [{ name: 'find' }] },
     { value: [{ name: 'find' }] },
     { reason: { message: 'MCP stdio 调用 initialize 超时' } },
   ]);

@@ -25,8 +25,11 @@ const SAFE_STDIO_ENV_KEYS = [
   ...['SYSTEMROOT', 'ComSpec', 'COMSPEC', 'LANG', 'LC_ALL', 'LC_CTYPE', 'TERM', 'SSL_CERT_FILE', 'SSL_CERT_DIR'],
   ...['XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'XDG_CACHE_HOME'],
 ];
-/** These launchers fetch the server from the internet when they start it for the first time. */
-const FETCHING_LAUNCHER = /^(npx|uvx)$/i;
+/**
+ * These launchers fetch the server from the internet when they start it for the first time. On Windows they are often
+ * started by another program: `cmd /c npx`.
+ */
+const FETCHING_LAUNCHER = /^(npx|uvx|bunx|docker)$/i;
 const FETCHING_TIMEOUT_MS = 180_000;
 const MAX_LINE_CHARS = 2 * EXTERNAL_KB_MAX_RESPONSE_BYTES;
 const MAX_STDERR_CHARS = 4096;
@@ -36,7 +39,8 @@ const AFTER_REASON = /^(?: +at |npm notice).*\n?/gm;
 
 /** Connecting a server begins with this, so its first start is waited for. */
 export function listMcpStdioTools(connector: KbConnectorRecord, signal?: AbortSignal): Promise<KbConnectorTool[]> {
-  const isFetching = FETCHING_LAUNCHER.test(parse(connector.command?.trim() ?? '').name);
+  const { command = '', args = [] } = connector;
+  const isFetching = [command, ...args].some((part) => FETCHING_LAUNCHER.test(parse(part.trim()).name));
   const startTime = isFetching ? FETCHING_TIMEOUT_MS : undefined;
   return withMcpStdioClient(connector, signal, (request) => listAllowedTools(request), startTime);
 }
