@@ -249,6 +249,7 @@ test.each([
   ['sendMail', false],
   ['move-note', false],
   ['add_observations', false],
+  ['docx_builtin_import', false],
   ['run-command', false],
   ['myEvalCode', false],
   [' ', false],
