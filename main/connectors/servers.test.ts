@@ -136,6 +136,12 @@ test('a launcher has time to fetch the server that is connected', async () => {
   ]);
 });
 
+test('whoever connects an address of the earlier protocol reads which one to take', async () => {
+  const url = await serve((_, response) => response.writeHead(405).end());
+  const endpointUrl = url.replace('/find', '/sse?key=1');
+  await expect(listExternalKbTools(connector({ kind: 'mcp-http', endpointUrl }), {})).rejects.toThrow('/mcp 地址');
+});
+
 test('over HTTP, what is no answer is no success', async () => {
   const events = (...messages: object[]) => messages.map((message) => `data: ${JSON.stringify(message)}\n\n`).join('');
   const progress = { jsonrpc: '2.0', id: 3, method: 'notifications/progress', params: {} };

@@ -62,6 +62,11 @@ function withMcpHttpSession<T>(
       try {
         return await send({ method: 'POST', headers, body: JSON.stringify(message) });
       } catch (error) {
+        // Most servers that still have an address of the protocol's earlier form have one of today's beside it.
+        const isEarlier = /\/sse\/?($|\?)/.test(connector.endpointUrl ?? '');
+        if (error instanceof HttpStatusError && isEarlier && [400, 404, 405].includes(error.status)) {
+          throw new Error(`${error.message}：这是旧式的 SSE 地址，请改用服务提供的 /mcp 地址`);
+        }
         if (error instanceof HttpStatusError) throw error;
         throw new Error(`外部 MCP HTTP 请求异常：${cutText(shown((error as Error).message), MAX_FAILURE_CHARS)}`);
       }
