@@ -57,6 +57,11 @@ test('the default model is saved first, and an empty field keeps the key', () =>
   });
 });
 
+test('address and key are taken as they are copied from the examples of a service', () => {
+  const draft = { ...draftOf(), baseUrl: ' https://a.example/v1\u200B', apiKey: '\uFEFFBearer sk-1 ' };
+  expect(savePayload(draft)).toMatchObject({ baseUrl: 'https://a.example/v1', apiKey: 'sk-1' });
+});
+
 test.each([
   [' https://a.example/v1// ', false],
   ['https://a.example', false],

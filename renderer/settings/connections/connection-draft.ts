@@ -101,12 +101,19 @@ export function savePayload(draft: ConnectionDraft, id?: string): SaveApiConnect
   };
 }
 
-export const probePayload = ({ protocol, baseUrl, apiKey }: ConnectionDraft, id?: string): ProbeConnectionPayload => ({
-  ...(id && { id }),
-  protocol,
-  baseUrl: baseUrl.trim(),
-  ...(apiKey.trim() && { apiKey: apiKey.trim() }),
-  apiKeyOptional: protocol === 'ollama',
-});
+export function probePayload({ protocol, ...typed }: ConnectionDraft, id?: string): ProbeConnectionPayload {
+  // The examples of many services show the key behind this word.
+  const apiKey = copied(typed.apiKey).replace(/^bearer\s+/i, '');
+  return {
+    ...(id && { id }),
+    protocol,
+    baseUrl: copied(typed.baseUrl),
+    ...(apiKey && { apiKey }),
+    apiKeyOptional: protocol === 'ollama',
+  };
+}
+
+/** Without the characters that nobody sees, but that come along from some web pages. */
+const copied = (text: string) => text.replace(/[\u200B-\u200F\u2060\uFEFF]/g, '').trim();
 
 const distinct = (...lists: (readonly string[])[]) => [...new Set(lists.flat())];
