@@ -57,10 +57,13 @@ test('the default model is saved first, and an empty field keeps the key', () =>
   });
 });
 
-test('address and key are taken as they are copied from the examples of a service', () => {
-  const draft = { ...draftOf(), baseUrl: ' https://a.example/v1\u200B', apiKey: '\uFEFFBearer sk-1 ' };
-  expect(savePayload(draft)).toMatchObject({ baseUrl: 'https://a.example/v1', apiKey: 'sk-1' });
-});
+test.each(['\uFEFFBearer sk-1 ', 'Authorization: Bearer "sk- 1"'])(
+  'the key %j and an address are taken as they are copied from examples or typed in Chinese',
+  (apiKey) => {
+    const draft = { ...draftOf(), baseUrl: ' https：//a.example/v1\u200B', apiKey };
+    expect(savePayload(draft)).toMatchObject({ baseUrl: 'https://a.example/v1', apiKey: 'sk-1' });
+  },
+);
 
 test.each([
   [' https://a.example/v1// ', false],

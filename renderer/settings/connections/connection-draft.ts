@@ -102,12 +102,15 @@ export function savePayload(draft: ConnectionDraft, id?: string): SaveApiConnect
 }
 
 export function probePayload({ protocol, ...typed }: ConnectionDraft, id?: string): ProbeConnectionPayload {
-  // The examples of many services show the key behind this word.
-  const apiKey = copied(typed.apiKey).replace(/^bearer\s+/i, '');
+  // Examples show the key behind this word and in quotes, and one that was copied from two lines has a blank within.
+  const apiKey = copied(typed.apiKey)
+    .replace(/^.*\bbearer\s+/i, '')
+    .replace(/["'\s]/g, '');
   return {
     ...(id && { id }),
     protocol,
-    baseUrl: copied(typed.baseUrl),
+    // An input method for Chinese writes the colon of "https:" in its own width.
+    baseUrl: copied(typed.baseUrl).normalize('NFKC'),
     ...(apiKey && { apiKey }),
     apiKeyOptional: protocol === 'ollama',
   };
