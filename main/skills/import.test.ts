@@ -68,11 +68,13 @@ test('what could do harm is refused, and leaves nothing behind', async () => {
   truncateSync(put('2/坏/大.md'), 5 * 1024 * 1024 + 1);
   const many = source('3');
   for (let i = 0; i < 500; i++) put(`3/坏/${i}.md`);
+  symlinkSync(folder, put('5/坏/SKILL.md').replace('坏/SKILL.md', '链'));
   const manual = { '坏/SKILL.md': '新' };
   const cases: [path: string, message: string][] = [
     [linked, '技能文件夹禁止包含符号链接'],
     [large, '技能文件夹单文件大小超过 5MB 上限'],
     [many, '技能文件夹内条目数超过 500 上限'],
+    [join(folder, '5'), '所选文件夹根目录下未找到 SKILL.md'],
     [put('4/x.md', ''), '仅支持拖入或选择包含 SKILL.md 的技能文件夹或 .zip 压缩包'],
     [await pack('5.zip', { ...manual, 'aa/x.md': '' }, ['aa/x.md', '../x.md']), '检测到不安全的压缩包路径: ../x.md'],
     [await pack('6.zip', { ...manual, 'aa/x.md': '' }, ['aa/x.md', '\\\\a\\.md']), '检测到不安全的压缩包路径: //a/.md'],

@@ -24,8 +24,9 @@ const NO_MANUAL = '所选文件夹根目录下未找到 SKILL.md';
 export function importSkillFolderArchive(skillsDir: string, srcDir: string): string {
   const source = resolve(srcDir);
   if (!statIfThere(source)?.isDirectory()) throw new Error(`技能文件夹不存在: ${srcDir}`);
-  preflightSkillFolder(source);
+  // Said first, because whoever chose the folder around several skills needs no other reason.
   if (!existsSync(join(source, 'SKILL.md'))) throw new Error(NO_MANUAL);
+  preflightSkillFolder(source);
   const id = sanitizeSkillId(basename(source));
   publish(skillsDir, id, (stagingDir) => {
     copyFolderStrictToStaging(source, stagingDir);
