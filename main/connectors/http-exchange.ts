@@ -63,7 +63,9 @@ export async function withHttpServer<T>(
       }
       discard();
       if (status >= 400) throw new HttpStatusError(status, `${refusal}（HTTP ${status}）`);
-      throw new Error(`服务要求转到另一个地址（HTTP ${status}），出于安全原因不予跟随`);
+      const lacksSlash = answer.headers.location?.split('?')[0]?.endsWith(`${url.pathname}/`);
+      const advice = lacksSlash ? '请在地址末尾加上 /' : '出于安全原因不予跟随';
+      throw new Error(`服务要求转到另一个地址（HTTP ${status}），${advice}`);
     };
     return await talk(send, endpoint);
   } catch (error) {

@@ -136,10 +136,13 @@ test('a launcher has time to fetch the server that is connected', async () => {
   ]);
 });
 
-test('whoever connects an address of the earlier protocol reads which one to take', async () => {
-  const url = await serve((_, response) => response.writeHead(405).end());
-  const endpointUrl = url.replace('/find', '/sse?key=1');
-  await expect(listExternalKbTools(connector({ kind: 'mcp-http', endpointUrl }), {})).rejects.toThrow('/mcp 地址');
+test.each([
+  ['/sse?key=1', 405, '请改用服务提供的 /mcp 地址'],
+  ['/mcp', 307, '请在地址末尾加上 /'],
+])('whoever connects %s where that is %i reads which address to take', async (path, status, advice) => {
+  const url = await serve((_, response) => response.writeHead(status, { location: '/mcp/' }).end());
+  const server = connector({ kind: 'mcp-http', endpointUrl: new URL(path, url).href });
+  await expect(listExternalKbTools(server, {})).rejects.toThrow(advice);
 });
 
 test('over HTTP, what is no answer is no success', async () => {
