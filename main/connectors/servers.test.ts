@@ -98,6 +98,10 @@ test.each([
   ["() => console.log('x'.repeat(600000))", 'MCP stdio 输出超过体积上限'],
   ["() => { console.error('坏了'); process.exit(1) }", 'MCP stdio 进程提前退出 (code=1, signal=null): 坏了'],
   ["() => { console.error('npm notice'); throw new Error('缺少' + '密钥') }", 'Error: 缺少密钥'],
+  [
+    "() => { console.error('npm error 404 没有包\\nnpm error A complete log ' + 'x'.repeat(300)); process.exit(1) }",
+    '404 没有包',
+  ],
 ])('a program that answers %s', async (answers, error) => {
   await expect(queryExternalKbConnector(answering(answers), { toolName: 'find' })).rejects.toThrow(error);
 });

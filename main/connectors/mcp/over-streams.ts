@@ -34,8 +34,8 @@ const FETCHING_TIMEOUT_MS = 180_000;
 const MAX_LINE_CHARS = 2 * EXTERNAL_KB_MAX_RESPONSE_BYTES;
 const MAX_STDERR_CHARS = 4096;
 const SHOWN_STDERR_CHARS = 240;
-/** What follows the reason when a server ends with an error: the calls that led there, and news about npm. */
-const AFTER_REASON = /^(?: +at |npm notice).*\n?/gm;
+/** What follows the reason when a server ends with an error: the calls that led there, news and advice of npm. */
+const AFTER_REASON = /^(?: +at |npm notice|npm error (?:A complete log|404 (?:Note|tarball)|404$)).*\n?/gm;
 
 /** Connecting a server begins with this, so its first start is waited for. */
 export function listMcpStdioTools(connector: KbConnectorRecord, signal?: AbortSignal): Promise<KbConnectorTool[]> {
