@@ -6,6 +6,7 @@ import { useSettingsStore } from '../../state/settings-store';
 import { showForm } from '../show-form';
 
 const MAX_STARTERS = 3;
+const MAX_DIRECTIVE_CHARS = 4000;
 
 interface ModeEditorProps {
   title: string;
@@ -111,11 +112,16 @@ export function ModeEditor({ title, mode, onSave, onCancel }: ModeEditorProps) {
         </div>
       </div>
       <label className="field is-whole">
-        <span className="field-label">模式角色指引（注入系统上下文）</span>
+        <span className="field-label">
+          模式角色指引（注入系统上下文）
+          {roleDirective.length === MAX_DIRECTIVE_CHARS && (
+            <span className="tag is-warning">已满 {MAX_DIRECTIVE_CHARS} 字，更长的提示词只留下开头</span>
+          )}
+        </span>
         <textarea
           className="input is-area"
           rows={4}
-          maxLength={4000}
+          maxLength={MAX_DIRECTIVE_CHARS}
           placeholder="描述助手在该模式下的工作方式、审视维度与输出规范…"
           value={roleDirective}
           onChange={(event) => setRoleDirective(event.target.value)}
