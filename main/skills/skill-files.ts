@@ -18,6 +18,8 @@ export interface SkillFileContent {
   filePath: string;
   /** All files of the skill. */
   files: string[];
+  /** Present when the file goes on behind the content. */
+  truncated?: true;
   content: string;
 }
 
@@ -131,8 +133,10 @@ export function readStrictSkillRelativeFile(
   if (!statSync(target).isFile()) throw new Error(`技能目标路径不是文件: ${filePath}`);
   const file = realPath(target);
   if (!isStrictlyInside(root, file)) throw new Error(`技能文件读取越界: ${filePath}`);
-  const content = cutText(readBoundedUtf8File(file, 4 * MAX_SKILL_READ_CHARS), MAX_SKILL_READ_CHARS);
+  const text = readBoundedUtf8File(file, 4 * MAX_SKILL_READ_CHARS);
   // A font or picture would fill the model's whole memory.
-  if (content.includes('\0')) throw new Error(`技能文件不是文本，无法查阅: ${filePath}`);
-  return { skillId, filePath, files: listSkillRelativeFiles(root), content };
+  if (text.includes('\0')) throw new Error(`技能文件不是文本，无法查阅: ${filePath}`);
+  const content = cutText(text, MAX_SKILL_READ_CHARS);
+  const isCut = content.length < text.length;
+  return { skillId, filePath, files: listSkillRelativeFiles(root), ...(isCut && { truncated: true }), content };
 }

@@ -153,8 +153,9 @@ test('only files of skills that are on for this turn are read, and nothing besid
   put('secret.md', '');
   symlinkSync(join(folder, 'secret.md'), join(folder, 'skills/甲/链.md'));
   const read = (path?: string, id = '甲') => skills.readEnabledSkillFile(['甲'], id, path);
-  expect(read().content).toBe('雪'.repeat(32_000));
-  expect(read('references\\细则.md').filePath).toBe('references/细则.md');
+  expect(read()).toMatchObject({ content: '雪'.repeat(32_000), truncated: true });
+  expect(read('references\\细则.md')).toMatchObject({ filePath: 'references/细则.md' });
+  expect(read('references/细则.md')).not.toHaveProperty('truncated');
   for (const [path, message] of Object.entries({
     '/etc/passwd': '技能文件路径不合法',
     'C:\\x.md': '技能文件路径不合法',
