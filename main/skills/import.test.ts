@@ -75,6 +75,7 @@ test('what could do harm is refused, and leaves nothing behind', async () => {
     [large, '技能文件夹单文件大小超过 5MB 上限'],
     [many, '技能文件夹内条目数超过 500 上限'],
     [join(folder, '5'), '所选文件夹根目录下未找到 SKILL.md'],
+    [join(put('6/SKILL.md.txt'), '..'), '未找到 SKILL.md，请把「SKILL.md.txt」改成这个名字'],
     [put('4/x.md', ''), '仅支持拖入或选择包含 SKILL.md 的技能文件夹或 .zip 压缩包'],
     [await pack('5.zip', { ...manual, 'aa/x.md': '' }, ['aa/x.md', '../x.md']), '检测到不安全的压缩包路径: ../x.md'],
     [await pack('6.zip', { ...manual, 'aa/x.md': '' }, ['aa/x.md', '\\\\a\\.md']), '检测到不安全的压缩包路径: //a/.md'],

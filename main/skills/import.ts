@@ -25,7 +25,11 @@ export function importSkillFolderArchive(skillsDir: string, srcDir: string): str
   const source = resolve(srcDir);
   if (!statIfThere(source)?.isDirectory()) throw new Error(`技能文件夹不存在: ${srcDir}`);
   // Said first, because whoever chose the folder around several skills needs no other reason.
-  if (!existsSync(join(source, 'SKILL.md'))) throw new Error(NO_MANUAL);
+  if (!existsSync(join(source, 'SKILL.md'))) {
+    // Browsers and editors save it as "SKILL.md.txt" or "SKILL (1).md", and may hide that.
+    const renamed = readdirSync(source).find((name) => /^skill\b.*\.(md|txt)$/i.test(name));
+    throw new Error(renamed ? `${NO_MANUAL}，请把「${renamed}」改成这个名字` : NO_MANUAL);
+  }
   preflightSkillFolder(source);
   const id = sanitizeSkillId(basename(source));
   publish(skillsDir, id, (stagingDir) => {
