@@ -37,7 +37,13 @@ test('there is a default as long as a model is on', () => {
 
 test('a fetched list turns on its first model that writes, and only when none is on', () => {
   expect(withFetchedModels(draftOf(), ['a', 'b'])).toMatchObject({ enabledModels: ['a'], defaultModel: 'a' });
-  expect(withFetchedModels(draftOf(), ['BAAI/bge-m3', 'Qwen/Qwen3-8B']).enabledModels).toEqual(['Qwen/Qwen3-8B']);
+  for (const models of [
+    ['BAAI/bge-m3', 'black-forest-labs/FLUX.1-dev', 'Qwen/Qwen3-8B'],
+    ['babbage-002', 'chatgpt-image-latest', 'gpt-5'],
+    ['models/aqa', 'models/gemini-2.5-flash'],
+  ]) {
+    expect(withFetchedModels(draftOf(), models).enabledModels).toEqual(models.slice(-1));
+  }
   expect(withFetchedModels(draftOf(), ['bge-m3']).defaultModel).toBe('bge-m3');
   const fetched = withFetchedModels(withModel(draftOf(stored), 'm1', false), ['a', 'b']);
   expect(offeredModels(fetched)).toEqual(['m2', 'a', 'b']);

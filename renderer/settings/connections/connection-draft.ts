@@ -66,8 +66,9 @@ export function withTypedModel(draft: ConnectionDraft, typed: string): Connectio
   };
 }
 
-/** These only compare texts. Services list them among the others, by their names often before them. */
-const WRITES_NOTHING = /embed|\bbge\b|rerank/i;
+/** These compare texts, draw, speak or know no chat. Services list them among the others, often before them. */
+const WRITES_NOTHING =
+  /embed|\bbge\b|rerank|aqa|babbage|davinci|codex|computer|research|dall-e|image|flux|diffusion|kolors|video|voice|speech/i;
 
 export function withFetchedModels(draft: ConnectionDraft, models: readonly string[]): ConnectionDraft {
   const listed = { ...draft, listedModels: distinct(models, draft.enabledModels) };
