@@ -68,6 +68,12 @@ export function validateAuthToken(value: unknown): string | undefined {
 /** What a connector is called until the writer names it. */
 export function deriveDefaultConnectorName(kind: KbConnectorKind, settings: KbConnectorSettings): string {
   if (kind === 'local-data') return nameOf(basename(settings.rootPath ?? '')) ?? '本地知识库';
-  if (kind === 'mcp-stdio') return nameOf(basename(settings.command ?? '')) ?? 'MCP 知识库';
+  if (kind === 'mcp-stdio') {
+    const parts = [settings.command ?? '', ...(settings.args ?? [])].map((part) => basename(part));
+    // The name of a launcher would be that of all servers that it starts, and nobody could tell them apart.
+    const launcher = parts.findIndex((part) => /^(npx|uvx|bunx)(\.\w+)?$/i.test(part));
+    const server = launcher >= 0 && parts.slice(launcher + 1).find((part) => !part.startsWith('-'));
+    return nameOf(server || parts[0]) ?? 'MCP 知识库';
+  }
   return nameOf(attempt(() => new URL(settings.endpointUrl ?? '').host)) ?? '外部服务知识库';
 }

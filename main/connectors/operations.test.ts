@@ -76,6 +76,14 @@ test('a connector is added for one book, whose other windows see it without what
   expect(await data('remove', scope)).toEqual({ connectors: [], activeConnectorCount: 0 });
 });
 
+test.each([
+  ['npx', ['-y', '@maker/notes', '/旧稿'], 'notes'],
+  ['cmd', ['/c', 'npx', '-y', 'notes'], 'notes'],
+  ['/usr/bin/node', ['server.js'], 'node'],
+])('a server that is started by %s %j gets a name by which it is known', async (command, args, name) => {
+  expect(await add({ kind: 'mcp-stdio', command, args })).toMatchObject({ name });
+});
+
 test('a token stays in the vault, and is forgotten when the connector turns to another server or header', async () => {
   const token = 'Bearer se:cret';
   const { id } = await add({ endpointUrl: 'https://a.test/find', authToken: token });
