@@ -19,6 +19,8 @@ export const MAX_SKILL_ENTRY_BYTES = 5 * MIB;
 export const MAX_SKILL_TOTAL_BYTES = 50 * MIB;
 
 const NO_MANUAL = '所选文件夹根目录下未找到 SKILL.md';
+/** Such an archive mostly holds a whole collection. */
+const UNPACK = '。请先解压，再把要用的技能文件夹拖进来';
 
 /** Imports a folder with a SKILL.md, in place of the skill of the same name. Returns the id. */
 export function importSkillFolderArchive(skillsDir: string, srcDir: string): string {
@@ -92,14 +94,14 @@ export async function importSkillZipArchive(
   const found = lstatSync(path, { throwIfNoEntry: false });
   if (!found) throw new Error(`技能压缩包不存在: ${zipPath}`);
   if (!found.isFile()) throw new Error(`技能压缩包必须为常规文件（禁止符号链接）: ${zipPath}`);
-  if (found.size > MAX_SKILL_ZIP_BYTES) throw new Error('技能压缩包体积超过 20MB 安全上限');
+  if (found.size > MAX_SKILL_ZIP_BYTES) throw new Error(`技能压缩包体积超过 20MB 安全上限${UNPACK}`);
   const entries = await listZipEntries(readFileSync(path), {
     label: '技能包',
     maxEntries: MAX_SKILL_ZIP_ENTRIES,
     maxEntryBytes: MAX_SKILL_ENTRY_BYTES,
     maxTotalBytes: MAX_SKILL_TOTAL_BYTES,
   });
-  if (!entries) throw new Error('技能压缩包内条目数超过 500 上限');
+  if (!entries) throw new Error(`技能压缩包内条目数超过 500 上限${UNPACK}`);
 
   const named = entries.map((entry) => ({ entry, name: entry.name.replaceAll('\\', '/') }));
   const unsafe = named.find(({ name }) => /^(\/|[a-z]:)/i.test(name) || name.split('/').includes('..'));
