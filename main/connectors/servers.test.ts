@@ -263,6 +263,7 @@ test.each([
   ['move-note', false],
   ['add_observations', false],
   ['docx_builtin_import', false],
+  ['setNotebookConf', false],
   ['run-command', false],
   ['myEvalCode', false],
   [' ', false],

@@ -6,8 +6,8 @@ const WRITE_EXEC_TOOL_TOKENS = [
   ...['eval', 'install', 'publish', 'send', 'commit', 'push', 'truncate', 'destroy', 'overwrite', 'upsert', 'modify'],
   ...['rm', 'unlink', 'mkdir', 'rmdir', 'chmod', 'chown', 'spawn', 'kill'],
   // Servers for notes change them by these, and most don't say that such a tool writes.
-  ...['add', 'append', 'assign', 'attach', 'copy', 'import', 'insert', 'move', 'put', 'rename', 'replace', 'save'],
-  'upload',
+  ...['add', 'append', 'assign', 'attach', 'copy', 'import', 'insert', 'manage', 'move', 'put', 'rename', 'replace'],
+  ...['restore', 'rollback', 'save', 'set', 'upload'],
 ];
 const COMMANDING = /run[_-]?command|run[_-]?shell|eval[_-]?code|execute[_-]?sql/;
 
