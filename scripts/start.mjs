@@ -10,7 +10,7 @@ try {
     console.log('岫檀铃已经打开了，它的窗口现在在前面。刚更新过的话，请先关掉它，再运行一次。');
     process.exit();
   }
-  await prepareProgram();
+  await prepareProgram({ orFormer: true });
 } catch (error) {
   stop(`无法准备程序：${error.message}`);
 }

@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
-import { cpSync, existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { cpSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { NO_BROWSER } from '../host/browser/find';
 import { acquireInstanceLock } from '../host/system/instance-lock';
@@ -9,8 +9,14 @@ import { temporaryFolder } from '../tests/temporary-folder';
 let folder: string;
 beforeEach(() => {
   folder = temporaryFolder();
-  for (const part of ['package.json', 'scripts', 'host']) cpSync(part, join(folder, part), { recursive: true });
+  const parts = ['package.json', 'package-lock.json', 'scripts', 'host'];
+  for (const part of parts) cpSync(part, join(folder, part), { recursive: true });
 });
+
+function write(relPath: string, text: string, mode?: number): void {
+  mkdirSync(join(folder, relPath, '..'), { recursive: true });
+  writeFileSync(join(folder, relPath), text, { mode });
+}
 
 /** Resolves to what the terminal shows. */
 function start(changed: Record<string, string> = {}): Promise<string> {
@@ -31,4 +37,14 @@ test('an update takes no files away from the running program', async () => {
   expect(await start()).toContain('请先关掉它');
   expect(existsSync(join(folder, 'node_modules'))).toBe(false);
   lock?.release();
+});
+
+test('whoever cannot install the packages of an update goes on with the version from before', async () => {
+  write('node_modules/.quilvane-lock.json', '{}');
+  write('node_modules/former/index.js', 'console.log("the former version")');
+  write('dist/.built', '');
+  write('dist/main/main.js', 'import "former"');
+  write('tools/npm', '#!/bin/sh\n[ "$1" = --version ] && exit\nrm -rf node_modules\necho ENOTFOUND\nexit 1\n', 0o755);
+  const env = { PATH: `${join(folder, 'tools')}${delimiter}${process.env.PATH}` };
+  expect(await start(env)).toContain('the former version');
 });
