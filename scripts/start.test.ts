@@ -44,7 +44,11 @@ test('whoever cannot install the packages of an update goes on with the version 
   write('node_modules/former/index.js', 'console.log("the former version")');
   write('dist/.built', '');
   write('dist/main/main.js', 'import "former"');
-  write('tools/npm', '#!/bin/sh\n[ "$1" = --version ] && exit\nrm -rf node_modules\necho ENOTFOUND\nexit 1\n', 0o755);
+  write(
+    'tools/npm',
+    '#!/bin/sh\n[ "$1" = --version ] && exit\n[ "$1" = ci ] && rm -rf node_modules\necho ENOTFOUND\nexit 1\n',
+    0o755,
+  );
   const env = { PATH: `${join(folder, 'tools')}${delimiter}${process.env.PATH}` };
   expect(await start(env)).toContain('the former version');
 });
