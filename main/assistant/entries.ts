@@ -24,6 +24,8 @@ interface BookFolders {
   checkpointsDir: string;
 }
 
+const CHECKPOINTS = 'assistant-checkpoints';
+
 export const SESSION_LOST = '工作区或会话已切换，已中止当前回合';
 
 /**
@@ -60,8 +62,10 @@ export class BookEntries {
     void this.#retire(normalizePathKey(to), SESSION_LOST);
     const [old, next] = [this.#foldersOf(from), this.#foldersOf(to)];
     if (old.sessionDir === next.sessionDir) return;
-    setLeftoverAside(next.sessionDir);
-    if (existsSync(old.sessionDir)) rename(old.sessionDir, next.sessionDir);
+    if (existsSync(old.sessionDir)) {
+      setLeftoverAside(next.sessionDir);
+      rename(old.sessionDir, next.sessionDir);
+    }
     moveCheckpointLedger(
       { checkpointsDir: old.checkpointsDir, bookRoot: from },
       { checkpointsDir: next.checkpointsDir, bookRoot: to },
@@ -69,19 +73,15 @@ export class BookEntries {
     );
   }
 
-  hasLedger = (bookRoot: string): boolean => existsSync(this.#foldersOf(bookRoot).checkpointsDir);
+  /** Without a book: whether any has one. */
+  hasLedger = (bookRoot?: string): boolean =>
+    existsSync(bookRoot ? this.#foldersOf(bookRoot).checkpointsDir : join(this.userData, CHECKPOINTS));
 
   /** Lets undo follow renamed files and folders of a book. */
   renameDocuments(bookRoot: string, pairs: readonly RenamePair[], integrityKey: Buffer): void {
     const entry = this.get(bookRoot);
     if (entry) entry.ledger.renameDocuments(pairs);
     else renameInClosedLedger(this.#foldersOf(bookRoot).checkpointsDir, { bookRoot, integrityKey }, pairs);
-  }
-
-  /** To be called for a new book. What an earlier one left under the same path is set aside, not deleted. */
-  setLeftoverAside(bookRoot: string): void {
-    void this.#retire(normalizePathKey(bookRoot), SESSION_LOST);
-    for (const folder of Object.values(this.#foldersOf(bookRoot))) setLeftoverAside(folder);
   }
 
   /** Ends what works for any book, also when the program ends. Resolves when the agents have ended too. */
@@ -121,7 +121,7 @@ export class BookEntries {
       : '_global';
     return {
       sessionDir: join(this.userData, 'assistant-sessions', name),
-      checkpointsDir: join(this.userData, 'assistant-checkpoints', name),
+      checkpointsDir: join(this.userData, CHECKPOINTS, name),
     };
   }
 

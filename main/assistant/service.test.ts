@@ -234,7 +234,7 @@ test('conversations and undo follow a renamed book, and a new book at its old pl
   await desk.send('旧书');
   rmSync(desk.book, { recursive: true });
   desk.write('雾港/正文/1.md', '');
-  await desk.follower.bookCreated!(desk.book);
+  await desk.follower.bookMoved!(desk.book, join(desk.vault, '别处'));
   expect(shown(await desk.ask('getState'))).toEqual([]);
 });
 

@@ -294,7 +294,8 @@ export class AssistantService {
   }
 
   async moveBookThreads(oldBookRoot: string, newBookRoot: string): Promise<void> {
-    const { integrityKey } = await this.#openSigned();
+    // Where the assistant has never changed anything, the vault need not be opened.
+    const { integrityKey } = this.#entries.hasLedger() ? await this.#openSigned() : { integrityKey: Buffer.alloc(0) };
     this.#entries.moveBook(oldBookRoot, newBookRoot, integrityKey);
   }
 
@@ -306,8 +307,6 @@ export class AssistantService {
     const entry = this.#entries.get(bookRoot);
     if (entry) await this.#showState(entry);
   }
-
-  setLeftoverAside = (bookRoot: string): void => this.#entries.setLeftoverAside(bookRoot);
 
   dispose = (): Promise<void> => this.#entries.close();
 

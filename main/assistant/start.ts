@@ -35,7 +35,6 @@ export function startAssistant(
     clearBookManuscriptPermission: (bookRoot) => assistant.clearBookManuscriptPermission(bookRoot),
     moveBookThreads: (from, to) => assistant.moveBookThreads(from, to),
     renameDocuments: (bookRoot, pairs) => assistant.renameDocuments(bookRoot, pairs),
-    setLeftoverAside: (bookRoot) => assistant.setLeftoverAside(bookRoot),
   });
   return { followers: [follower], stop: () => running?.dispose() };
 }

@@ -78,11 +78,11 @@ test('choices that cannot be read keep nobody from the skills, and are not writt
   expect(() => skills.setGlobalEnabled('甲', false)).toThrow('EISDIR');
 });
 
-test('a new book has none of the choices that an earlier one left under its path', async () => {
+test('a book takes its choices along', async () => {
   const { skills, followers } = startSkills(scriptedGround(folder, () => null));
   await skills.setBookEnabled('/书', '甲', false);
-  await followers?.[0]?.bookCreated?.('/书');
-  expect(config().bookOverrides).toEqual({});
+  for (const from of ['/书', '/书']) await followers?.[0]?.bookMoved?.(from, '/新名');
+  expect(config().bookOverrides).toEqual({ '/新名': { 甲: false } });
 });
 
 describe('the skills that ship with the program', () => {

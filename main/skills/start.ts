@@ -27,7 +27,6 @@ export function startSkills({
       {
         name: 'skills sync',
         bookMoved: (from, to) => skills.moveBook(from, to),
-        bookCreated: (bookRoot) => skills.moveBook(bookRoot),
         bookDeleted: (bookRoot) => skills.moveBook(bookRoot),
       },
     ],

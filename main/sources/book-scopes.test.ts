@@ -34,8 +34,7 @@ test('a book is the same by whatever path it is reached', () => {
   renameSync(book, renamed);
   const moved = withBookMoved(source({ ...scopes, [renamed]: true }), book, renamed);
   expect(moved).toEqual({ bookScopes: { [renamed]: false } });
-  expect(withBookMoved(source({ [renamed]: true }), book, renamed)).toEqual({ bookScopes: {} });
-  expect(withBookMoved(source({}), book, renamed)).toBeNull();
+  expect(withBookMoved(source({ [renamed]: true }), book, renamed)).toBeNull();
 });
 
 test('on Windows letter case does not matter', () => {

@@ -50,7 +50,7 @@ export const withChange = (source: Source, { bookKey, bookEnabled, enabledByDefa
  */
 export function withBookMoved({ bookScopes }: Source, from: string, to?: string): Partial<Source> | null {
   const chosen = choiceFor(bookScopes, from);
-  if (chosen === null && choiceFor(bookScopes, to) === null) return null;
+  if (chosen === null) return null;
   return { bookScopes: withChoice(withChoice(bookScopes, from, null), to, chosen) };
 }
 

@@ -11,7 +11,6 @@ interface SourceStore {
 export const followBooks = (name: string, store: SourceStore, chosen: 'mountIds' | 'connectorIds'): Follower => ({
   name,
   bookMoved: (from, to) => store.moveBook(from, to),
-  bookCreated: (bookRoot) => store.moveBook(bookRoot),
   bookDeleted: (bookRoot) => store.moveBook(bookRoot),
   async knowledgeChosen(bookKey, { [chosen]: ids }) {
     let any = false;

@@ -42,6 +42,7 @@ beforeEach(() => {
         return binding ? buildScopedWorkspaceSnapshot(root, binding.bookRoot) : buildWorkspaceSnapshot(root);
       },
       broadcastWorkspaceChanged: tell('changed'),
+      followMovedBooks() {},
       selfWriteTracker: { record: tell('own write') },
     },
     windows,

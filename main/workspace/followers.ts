@@ -5,6 +5,7 @@ import { canonicalizePath, detectWorkspaceMode, statIfThere } from '../files';
 import { followUp, followUpSurely } from '../follow-up';
 import type { Follower } from '../ground';
 import type { MainWindowManager } from '../windows';
+import type { BookRecords, MovedBooks } from './moved-books';
 
 type FollowerEvent = Exclude<keyof Follower, 'name'>;
 type Details<Event extends FollowerEvent> = Parameters<NonNullable<Follower[Event]>>;
@@ -17,6 +18,7 @@ export class Followers {
       'broadcastEntriesRenamed' | 'remapPopoutBindings' | 'destroyPopoutsForBook'
     >,
     private readonly followers: readonly Follower[],
+    private readonly movedBooks: Pick<MovedBooks, 'find' | 'follow' | 'setAside'>,
   ) {}
 
   beforeDocumentSaved(workspaceRoot: string, relPath: string, contentHash: string): void {
@@ -65,12 +67,23 @@ export class Followers {
   #entryMoved(root: string, { from, to }: RenamePair): void {
     const [old, next] = [join(root, from), join(root, to)];
     // The renamed entry may be a file that lies beside the books.
-    if (statIfThere(next)?.isDirectory()) this.bookMoved(old, next);
+    if (statIfThere(next)?.isDirectory()) this.movedBooks.follow([{ from: old, to: next }], this.#records);
   }
 
-  bookMoved(oldBookRoot: string, newBookRoot: string): void {
-    this.#tell('bookMoved', oldBookRoot, newBookRoot);
+  /** Lets what is stored for books follow those that another program has moved; see `MovedBooks`. */
+  booksFound(bookRoots: readonly string[], goneVault?: string): void {
+    this.movedBooks.find(bookRoots, this.#records, goneVault);
   }
+
+  readonly #records: BookRecords = {
+    move: (from, to) => {
+      // Texts come last. By them a book is recognised, also after a crash in the middle of this.
+      const ordered = [...this.followers].sort((a, b) => Number('textsOf' in a) - Number('textsOf' in b));
+      for (const follower of ordered) void tell(follower, 'bookMoved', [from, to]);
+    },
+    textsOf: (bookRoot) =>
+      this.followers.flatMap(({ textsOf }) => followUp('stored texts', () => textsOf?.(bookRoot)) ?? []),
+  };
 
   async workspaceClosed(): Promise<void> {
     await this.#tellInTurn('workspaceClosed');
@@ -78,7 +91,11 @@ export class Followers {
 
   /** To be called after a book was made, wherever that happened. */
   bookCreated(bookRoot: string): void {
-    this.#tell('bookCreated', canonicalizePath(bookRoot));
+    const root = canonicalizePath(bookRoot);
+    followUp('a new book', () => {
+      this.movedBooks.setAside(root, this.#records);
+      this.booksFound([root]);
+    });
   }
 
   /** When it fails, the book must not be deleted. */

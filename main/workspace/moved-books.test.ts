@@ -1,71 +1,129 @@
-import { cpSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import { basename, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../tests/temporary-folder';
-import { MovedBooks } from './moved-books';
+import { AppSettingsStore } from '../settings';
+import { type BookRecords, MovedBooks } from './moved-books';
 
 vi.mock('node:fs', { spy: true });
 
 let folder: string;
-const at = (...names: string[]) => names.map((name) => join(folder, name));
-/** What is found by a program that has just started. */
-const find = (names: string[], goneVault?: string) =>
-  new MovedBooks(join(folder, 'book-folders.json'))
-    .find(at(...names), goneVault)
-    .map(({ from, to }) => `${from.slice(folder.length + 1)}→${to.slice(folder.length + 1)}`);
+/** Two kinds of records, the texts last. Each has, by the path of a book, the text that the book had when somebody last wrote in it. */
+let stores: [Map<string, string>, Map<string, string>];
+/** The program is killed after so many steps. */
+let stepsLeft: number;
+
+const records: BookRecords = {
+  move(from, to) {
+    for (const store of stores) {
+      if (stepsLeft-- === 0) throw new Error('killed');
+      const text = store.get(from);
+      if (text === undefined) continue;
+      if (store.has(to)) throw new Error(`${to} still has the past of another book`);
+      store.delete(from);
+      store.set(to, text);
+    }
+  },
+  textsOf: (path) => [{ relPath: '正文.md', content: stores[1].get(path) ?? '' }],
+};
+const at = (name: string) => join(folder, '书库', name);
+const find = (vault = '书库', goneVault?: string) => {
+  const books = readdirSync(join(folder, vault)).map((name) => join(folder, vault, name));
+  new MovedBooks(folder, new AppSettingsStore(join(folder, 'settings.json'))).find(books, records, goneVault);
+  return books;
+};
+/** Of which book each one has the past in a program that has just started. */
+const look = (...vaults: [vault?: string, goneVault?: string]) =>
+  find(...vaults).flatMap((book) => {
+    const pasts = stores.map((store) => store.get(book)?.match(/《(.)》/)?.[1]);
+    expect(pasts[0]).toBe(pasts[1]);
+    return pasts[0] ? `${basename(book)}:${pasts[0]}` : [];
+  });
+
+const write = (name: string, text = `这是《${name}》里独有的第一句话。`) => {
+  mkdirSync(at(name), { recursive: true });
+  writeFileSync(join(at(name), '正文.md'), text);
+};
+const move = (from: string, to: string) => renameSync(at(from), at(to));
+const copy = (from: string, to: string) => cpSync(at(from), at(to), { recursive: true });
+const remove = (name: string) => rmSync(at(name), { recursive: true });
 
 beforeEach(() => {
   folder = temporaryFolder();
-  for (const book of at('甲', '乙', '丙')) mkdirSync(book);
-  expect(find(['甲', '乙', '丙'])).toEqual([]);
-});
-const move = (from: string, to: string) => renameSync(...(at(from, to) as [string, string]));
-
-test('a moved book is found once, and a copy is another book', () => {
-  move('甲', '丁');
-  cpSync(join(folder, '丁'), join(folder, '副本'), { recursive: true });
-  expect(find(['丁', '乙', '丙', '副本'])).toEqual(['甲→丁']);
-  expect(find(['丁', '乙', '丙', '副本'])).toEqual([]);
+  for (const name of ['甲', '乙']) write(name);
+  const texts = () => new Map(['甲', '乙'].map((name) => [at(name), readFileSync(join(at(name), '正文.md'), 'utf8')]));
+  stores = [texts(), texts()];
+  stepsLeft = Number.POSITIVE_INFINITY;
+  look();
 });
 
-test('a new draft takes the name of the old one, which gets another', () => {
-  move('甲', '旧稿');
+test.each<[string, () => unknown, string[]]>([
+  ['a book gets another name, and a copy has no past', () => [move('甲', '丙'), copy('丙', '丁')], ['丙:甲', '乙:乙']],
+  ['two books change their names', () => [move('甲', '丙'), move('乙', '甲'), move('丙', '乙')], ['乙:甲', '甲:乙']],
+  ['a book gets the name of one that was renamed', () => [move('甲', '丙'), move('乙', '甲')], ['丙:甲', '甲:乙']],
+  ['a book gets the name of a deleted one', () => [remove('甲'), move('乙', '甲')], ['甲:乙']],
+  ['a new book has the name of one that was renamed', () => [move('甲', '丙'), write('甲', '')], ['丙:甲', '乙:乙']],
+  [
+    'a new book has the name of a deleted one',
+    () => [remove('甲'), write('甲', '另一本书的开头，跟它毫无关系。')],
+    ['乙:乙'],
+  ],
+  ['a book comes from a backup', () => [copy('甲', '丙'), remove('甲'), move('丙', '甲')], ['乙:乙', '甲:甲']],
+])('%s, also when the program is killed meanwhile', (_, change, shown) => {
+  change();
+  for (let steps = 0, isKilled = true; isKilled; steps++) {
+    stepsLeft = steps;
+    try {
+      find();
+      isKilled = false;
+    } catch (error) {
+      expect(error).toEqual(new Error('killed'));
+    }
+  }
+  stepsLeft = Number.POSITIVE_INFINITY;
+  expect([look().sort(), look().sort()]).toEqual([shown.sort(), shown.sort()]);
+});
+
+test('the past of a book whose place was taken waits until its folder turns up', () => {
+  renameSync(at('甲'), join(folder, '甲'));
   move('乙', '甲');
-  expect(find(['甲', '丙', '旧稿'])).toEqual(['甲→旧稿', '乙→甲']);
+  expect(look()).toEqual(['甲:乙']);
+  renameSync(join(folder, '甲'), at('丙'));
+  expect(look().sort()).toEqual(['丙:甲', '甲:乙'].sort());
 });
 
-test('two books change their names', () => {
-  move('甲', '丁');
-  move('乙', '甲');
-  move('丁', '乙');
-  expect(find(['甲', '乙', '丙'])).toEqual(['乙→乙~', '甲→乙', '乙~→甲']);
+test('the books of a vault that came from another computer are known by their names, unless they are others', () => {
+  copy('甲', '../新/甲');
+  write('../新/乙', '另一本书的开头，跟它毫无关系。');
+  rmSync(join(folder, '书库'), { recursive: true });
+  expect(look('新', join(folder, '书库'))).toEqual(['甲:甲']);
 });
 
-test('a backup that was put in the place of a book has its past', () => {
-  move('甲', '坏了');
-  mkdirSync(join(folder, '甲'));
-  expect(find(['甲', '乙', '丙', '坏了'])).toEqual([]);
-  expect(find(['甲', '乙', '丙', '坏了'])).toEqual([]);
-});
-
-test('the books of a vault that came from another computer are known by their names', () => {
-  for (const book of at('新/甲', '新/丁')) mkdirSync(book, { recursive: true });
-  rmSync(join(folder, '甲'), { recursive: true });
-  expect(find(['乙', '丙', '新/甲', '新/丁'], folder)).toEqual(['甲→新/甲', '丁→新/丁']);
-});
-
-test('on a disk that does not know when a folder was made, a new book does not get the past of a deleted one', () => {
+test.each([
+  ['does not know when a folder was made', 0n],
+  ['knows it only to the hundredth of a second', 1_800_000_000_120_000_000n],
+])('on a disk that %s, a new book does not get the past of a deleted one', (_, birthtimeNs) => {
   const stat = vi.mocked(statSync).mockImplementation((path) => {
     if (!existsSync(path)) throw new Error('ENOENT');
-    return { ino: 12n, birthtimeNs: 0n } as never;
+    return { ino: 12n, birthtimeNs } as never;
   });
   for (const [from, to] of [
-    ['甲', '丁'],
-    ['丁', '戊'],
+    ['甲', '丙'],
+    ['丙', '丁'],
   ] as const) {
-    rmSync(join(folder, from), { recursive: true });
-    mkdirSync(join(folder, to));
-    expect(find([to])).toEqual([]);
+    remove(from);
+    write(to);
+    expect(look()).toEqual(['乙:乙']);
   }
   stat.mockRestore();
 });

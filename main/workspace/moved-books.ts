@@ -1,54 +1,104 @@
-import { existsSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import type { RenamePair } from '#shared/records/workspace';
 import { isPlainObject } from '#shared/values';
 import { attempt } from '../attempt';
 import { atomicWriteJson, readJson } from '../files';
+import type { KeptText } from '../ground';
+import type { AppSettingsStore } from '../settings';
+import { forgetBook } from './bookshelf/shelf';
+
+/** Whatever is stored for books by their paths, in one hand. */
+export interface BookRecords {
+  /** Nothing must be stored at `to`. Does nothing when nothing is at `from`. */
+  move(from: string, to: string): void;
+  textsOf(bookRoot: string): KeptText[];
+}
+
+/** In the place of a folder's number: nothing is stored for this path. */
+const EMPTY = '';
 
 /**
- * Finds books that another program has moved or renamed, also while this one was closed. Whatever is stored by a
- * book's path would stay behind. To its disk a moved folder is still the same one, and a copy is another.
+ * Versions, conversations and unsaved words are stored by the path of their book, but belong to its folder. So they
+ * follow when the folder is moved or renamed, also by another program while this one was closed. To its disk a moved
+ * folder is still the same one, and a copy is another. Before they get to a path, those of the book that was there
+ * before are put aside, until its folder turns up again.
+ *
+ * Each step is written down when it is done. After a crash in the middle of one it is done once more.
  */
 export class MovedBooks {
-  constructor(private readonly file: string) {}
+  readonly #file: string;
+  /** Nothing lies here: paths in it stand for folders of which nobody knows where they are. */
+  readonly #nowhere: string;
 
-  /**
-   * Remembers the folders of all books that are known now. Returns those that were elsewhere before, in an order in
-   * which each finds its new place free. The books of a vault that is gone are taken for those with their names.
-   */
-  find(bookRoots: readonly string[], goneVault?: string): RenamePair[] {
-    const known = this.#load();
-    const now = new Map(bookRoots.map((root) => [root, folderAt(root)]));
-    const moves = new Map<string, string>();
-    for (const [to, folder] of now) {
-      if (!folder || known.get(to) === folder) continue;
-      const before = [...known].find(([, each]) => each === folder)?.[0];
-      const from = before ?? (goneVault && !known.has(to) ? join(goneVault, basename(to)) : undefined);
-      if (from && folderAt(from) !== folder) moves.set(from, to);
-    }
-    // Where there is a book again, it was restored from a backup. What is stored for this path remains with it.
-    const taken = new Set(moves.values());
-    for (const from of moves.keys()) if (existsSync(from) && !taken.has(from)) moves.delete(from);
-
-    const next = new Map([...known].filter(([root]) => !moves.has(root)));
-    for (const [root, folder] of now) if (folder) next.set(root, folder);
-    if (next.size !== known.size || [...next].some(([root, folder]) => known.get(root) !== folder)) {
-      atomicWriteJson(this.file, { version: 1, folders: Object.fromEntries(next) });
-    }
-    const ordered: RenamePair[] = [];
-    while (moves.size > 0) {
-      const free = [...moves].find(([, to]) => !moves.has(to));
-      const [from, to] = free ?? [...moves][0]!;
-      // Books that have taken each other's places: one of them gets there by a detour.
-      const next = free ? to : `${from}~`;
-      ordered.push({ from, to: next });
-      moves.delete(from);
-      if (!free) moves.set(next, to);
-    }
-    return ordered;
+  constructor(
+    userData: string,
+    private readonly settings: AppSettingsStore,
+  ) {
+    this.#file = join(userData, 'book-folders.json');
+    this.#nowhere = join(userData, 'books-elsewhere');
   }
 
-  /** Whether these books were here when `find` was last called. */
+  /**
+   * To be called with the folders of all books that are known now. Where another folder has taken the place of one that
+   * is nowhere, it was restored from a backup, unless its chapters are those of another book. The same is true of books
+   * whose names were in a vault that is gone.
+   */
+  find(bookRoots: readonly string[], records: BookRecords, goneVault?: string): void {
+    const known = this.#load();
+    const changed = bookRoots
+      .map((to) => ({ to, folder: folderAt(to) }))
+      .filter(({ to, folder }) => folder && known.get(to) !== folder)
+      .map(({ to, folder }) => ({ to, folder, from: [...known].find(([, each]) => each === folder)?.[0] }))
+      // The same folder may be reached by two paths, as when only the case of a letter differs.
+      .filter(({ from, folder }) => !from || folderAt(from) !== folder);
+    this.follow(
+      changed.flatMap(({ from, to }) => (from ? [{ from, to }] : [])),
+      records,
+    );
+
+    for (const { to } of changed.filter(({ from }) => !from)) {
+      const from = known.has(to) || !goneVault ? to : join(goneVault, basename(to));
+      const isOther = isOtherBook(to, records.textsOf(from));
+      if (from === to && isOther) this.setAside(to, records);
+      else if (from !== to && !isOther && !existsSync(from)) this.follow([{ from, to }], records);
+    }
+    if (changed.length > 0) this.#note(changed.map(({ to, folder }) => [to, folder]));
+  }
+
+  /** To be called when books have moved. Those that stood on the shelf by themselves still do. */
+  follow(moves: readonly RenamePair[], records: BookRecords): void {
+    for (const { from, to } of moves) {
+      // On many disks both are the same path when only the case of a letter differs.
+      if (from.toLowerCase() !== to.toLowerCase()) this.setAside(to, records);
+      const folder = folderAt(to);
+      const known = this.#load();
+      // They may have been put aside just now, or the folder has moved more than once since anybody looked.
+      const isElsewhere = folder && known.get(from) !== folder;
+      const place = (isElsewhere && [...known].find(([, each]) => each === folder)?.[0]) || from;
+      records.move(place, to);
+      this.#note([
+        [place, undefined],
+        [to, folder],
+      ]);
+    }
+    const shown = moves.filter(({ from }) => forgetBook(this.settings, from));
+    for (const { to } of shown) this.settings.addStandaloneBookPath(to);
+  }
+
+  /** To be called before another book comes to this path, or when a new one was made there. */
+  setAside(bookRoot: string, records: BookRecords): void {
+    const folder = this.#load().get(bookRoot);
+    if (folder === EMPTY) return;
+    const elsewhere = join(this.#nowhere, (folder ?? new Date().toISOString()).replaceAll(':', '-'));
+    records.move(bookRoot, elsewhere);
+    this.#note([
+      [elsewhere, folder],
+      [bookRoot, EMPTY],
+    ]);
+  }
+
+  /** Whether these books were here when they were last looked for. */
   knows(bookRoots: readonly string[]): boolean {
     const known = this.#load();
     return bookRoots.every((root) => known.get(root) === folderAt(root));
@@ -62,10 +112,15 @@ export class MovedBooks {
     return beside.map((name) => join(dirname(bookRoot), name)).find((path) => folderAt(path) === folder);
   }
 
-  /** A file that cannot be parsed counts as empty. */
-  #load(): Map<string, unknown> {
-    const stored = readJson(this.file);
-    return new Map(Object.entries((isPlainObject(stored) && stored.folders) || {}));
+  /** The folder whose records are stored for each path. A file that cannot be parsed counts as empty. */
+  #load(): Map<string, string> {
+    const stored = readJson(this.#file);
+    return new Map(Object.entries((isPlainObject(stored) && (stored.folders as Record<string, string>)) || {}));
+  }
+
+  #note(changes: readonly (readonly [place: string, folder: string | undefined])[]): void {
+    const folders = { ...Object.fromEntries(this.#load()), ...Object.fromEntries(changes) };
+    atomicWriteJson(this.#file, { version: 1, folders });
   }
 }
 
@@ -73,6 +128,23 @@ export class MovedBooks {
 const folderAt = (path: string): string | undefined =>
   attempt(() => {
     const { ino, birthtimeNs } = statSync(path, { bigint: true });
-    // Disks that don't know the birth also don't tell a new folder from a deleted one.
-    return birthtimeNs ? `${ino}:${birthtimeNs}` : undefined;
+    // Disks that don't know the birth give a new folder the number of a deleted one. Those that know it to the hundredth
+    // of a second, as memory cards, give other numbers each time they are connected.
+    return birthtimeNs % 10_000_000n ? `${ino}:${birthtimeNs}` : undefined;
   });
+
+/** Whether a folder has other texts in the places of these, and nowhere a paragraph of them. */
+function isOtherBook(bookRoot: string, kept: readonly KeptText[]): boolean {
+  const before = new Set(kept.flatMap(({ content }) => paragraphs(content)));
+  const now = kept.flatMap(({ relPath }) =>
+    paragraphs(attempt(() => readFileSync(join(bookRoot, relPath), 'utf8')) ?? ''),
+  );
+  return before.size > 0 && now.length > 0 && !now.some((paragraph) => before.has(paragraph));
+}
+
+/** Those that are long enough to be in one book only. */
+const paragraphs = (text: string) =>
+  text
+    .split('\n')
+    .map((line) => line.trim())
+    .filter((line) => line.length >= 12);

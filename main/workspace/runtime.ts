@@ -35,7 +35,7 @@ export class WorkspaceRuntimeController {
     private readonly deps: {
       settings: AppSettingsStore;
       windows: MainWindowManager;
-      followers: Pick<Followers, 'workspaceClosed' | 'bookMoved'>;
+      followers: Pick<Followers, 'workspaceClosed' | 'booksFound'>;
       movedBooks: MovedBooks;
     },
   ) {}
@@ -119,7 +119,7 @@ export class WorkspaceRuntimeController {
       // The shelf shows the books of a vault by whatever name they have, the others only where they were.
       const renamed = missingBookPaths.flatMap((path) => movedBooks.findRenamed(path) ?? []);
       for (const path of renamed) settings.addStandaloneBookPath(path);
-      for (const { from, to } of movedBooks.find([...found, ...renamed], goneVault)) followers.bookMoved(from, to);
+      followers.booksFound([...found, ...renamed], goneVault);
     });
   }
 

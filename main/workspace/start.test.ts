@@ -4,7 +4,6 @@ import { expect, test } from 'vitest';
 import { scriptedGround } from '../../tests/scripted-ground';
 import { temporaryFolder } from '../../tests/temporary-folder';
 import { createBookScans } from '../book/scans';
-import type { Follower } from '../ground';
 import { startWorkspace } from './start';
 
 test('an imported book that is renamed in the tree of its folder stays on the shelf', async () => {
@@ -12,9 +11,7 @@ test('an imported book that is renamed in the tree of its folder stays on the sh
   const works = join(folder, '作品');
   mkdirSync(join(works, '甲/正文'), { recursive: true });
   const ground = scriptedGround(folder, () => runtime.getActiveRoot());
-  const following: Follower[] = [];
-  const { runtime, followers, stop } = startWorkspace(ground, createBookScans(join(folder, 'facts')), following);
-  following.push(...followers!);
+  const { runtime, stop } = startWorkspace(ground, createBookScans(join(folder, 'facts')), []);
   const ask = (operation: string, sent: unknown) => ground.host.request(ground.main, operation, sent);
   await ask('bookshelf:importLocalBook', join(works, '甲'));
   await ask('workspace:open', works);

@@ -23,9 +23,8 @@ export function moveCheckpointLedger(
   to: { checkpointsDir: string; bookRoot: string },
   integrityKey: Buffer,
 ): void {
-  if (from.checkpointsDir === to.checkpointsDir) return;
+  if (from.checkpointsDir === to.checkpointsDir || !existsSync(from.checkpointsDir)) return;
   setLeftoverAside(to.checkpointsDir);
-  if (!existsSync(from.checkpointsDir)) return;
   const signedFor = ({ bookRoot }: { bookRoot: string }): SignedFor => ({ bookRoot, integrityKey });
   const read = readLedgerFile(join(from.checkpointsDir, LEDGER_FILENAME), signedFor(from));
   mkdirSync(dirname(to.checkpointsDir), { recursive: true });
