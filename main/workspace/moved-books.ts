@@ -104,10 +104,10 @@ export class MovedBooks {
     return bookRoots.every((root) => known.get(root) === folderAt(root));
   }
 
-  /** Where a book is that is gone from this path, if its folder only got another name. */
+  /** Where the book is that was at this path, if its folder only got another name. */
   findRenamed(bookRoot: string): string | undefined {
     const folder = this.#load().get(bookRoot);
-    if (!folder) return undefined;
+    if (!folder || folderAt(bookRoot) === folder) return undefined;
     const beside = attempt(() => readdirSync(dirname(bookRoot))) ?? [];
     return beside.map((name) => join(dirname(bookRoot), name)).find((path) => folderAt(path) === folder);
   }
