@@ -18,6 +18,7 @@ import { type BookRecords, MovedBooks } from './moved-books';
 vi.mock('node:fs', { spy: true });
 
 let folder: string;
+let userData: string;
 /** Two kinds of records, the texts last. Each has, by the path of a book, the text that the book had when somebody last wrote in it. */
 let stores: [Map<string, string>, Map<string, string>];
 /** The program is killed after so many steps. */
@@ -39,7 +40,7 @@ const records: BookRecords = {
 const at = (name: string) => join(folder, '书库', name);
 const find = (vault = '书库', goneVault?: string) => {
   const books = readdirSync(join(folder, vault)).map((name) => join(folder, vault, name));
-  new MovedBooks(folder, new AppSettingsStore(join(folder, 'settings.json'))).find(books, records, goneVault);
+  new MovedBooks(userData, new AppSettingsStore(join(userData, 'settings.json'))).find(books, records, goneVault);
   return books;
 };
 /** Of which book each one has the past in a program that has just started. */
@@ -59,7 +60,7 @@ const copy = (from: string, to: string) => cpSync(at(from), at(to), { recursive:
 const remove = (name: string) => rmSync(at(name), { recursive: true });
 
 beforeEach(() => {
-  folder = temporaryFolder();
+  folder = userData = temporaryFolder();
   for (const name of ['甲', '乙']) write(name);
   const texts = () => new Map(['甲', '乙'].map((name) => [at(name), readFileSync(join(at(name), '正文.md'), 'utf8')]));
   stores = [texts(), texts()];
@@ -107,6 +108,21 @@ test('the books of a vault that came from another computer are known by their na
   write('../新/乙', '另一本书的开头，跟它毫无关系。');
   rmSync(join(folder, '书库'), { recursive: true });
   expect(look('新', join(folder, '书库'))).toEqual(['甲:甲']);
+});
+
+test.each([
+  ['here it keeps their past', '.', []],
+  ['on another computer they are in the vault that was copied there', '数据', ['甲:甲']],
+])('the disk with a vault is not there, and the writer chooses another one: %s', (_, data, shown) => {
+  const disk = join(folder, '盘');
+  mkdirSync(disk);
+  renameSync(join(folder, '书库'), join(disk, '书库'));
+  expect(look('盘/书库').sort()).toEqual(['甲:甲', '乙:乙'].sort());
+  cpSync(join(disk, '书库/甲'), join(folder, '新/甲'), { recursive: true });
+  renameSync(disk, join(folder, '抽屉'));
+  userData = join(folder, data);
+  if (userData !== folder) cpSync(join(folder, 'book-folders.json'), join(userData, 'book-folders.json'));
+  expect(look('新', join(disk, '书库'))).toEqual(shown);
 });
 
 test.each([

@@ -32,7 +32,7 @@ export class MovedBooks {
   readonly #nowhere: string;
 
   constructor(
-    userData: string,
+    private readonly userData: string,
     private readonly settings: AppSettingsStore,
   ) {
     this.#file = join(userData, 'book-folders.json');
@@ -42,11 +42,11 @@ export class MovedBooks {
   /**
    * To be called with the folders of all books that are known now. Where another folder has taken the place of one that
    * is nowhere, it was restored from a backup, unless its chapters are those of another book. The same is true of books
-   * whose names were in a vault that is gone.
+   * whose names were in a vault that is gone for good.
    */
   find(bookRoots: readonly string[], records: BookRecords, goneVault?: string): void {
     const known = this.#load();
-    const changed = bookRoots
+    const changed = [...new Set(bookRoots)]
       .map((to) => ({ to, folder: folderAt(to) }))
       .filter(({ to, folder }) => folder && known.get(to) !== folder)
       .map(({ to, folder }) => ({ to, folder, from: [...known].find(([, each]) => each === folder)?.[0] }))
@@ -58,12 +58,21 @@ export class MovedBooks {
     );
 
     for (const { to } of changed.filter(({ from }) => !from)) {
-      const from = known.has(to) || !goneVault ? to : join(goneVault, basename(to));
-      const isOther = isOtherBook(to, records.textsOf(from));
-      if (from === to && isOther) this.setAside(to, records);
-      else if (from !== to && !isOther && !existsSync(from)) this.follow([{ from, to }], records);
+      if (known.has(to)) {
+        if (isOtherBook(to, records.textsOf(to))) this.setAside(to, records);
+      } else if (goneVault && !this.#mayReturn(goneVault)) {
+        const from = join(goneVault, basename(to));
+        if (!existsSync(from) && !isOtherBook(to, records.textsOf(from))) this.follow([{ from, to }], records);
+      }
     }
-    if (changed.length > 0) this.#note(changed.map(({ to, folder }) => [to, folder]));
+    const home = goneVault ? [[this.userData, folderAt(this.userData)] as const] : [];
+    if (changed.length > 0) this.#note([...changed.map(({ to, folder }) => [to, folder] as const), ...home]);
+  }
+
+  /** Whether the disk with this folder may only be disconnected. Those of another computer don't come here. */
+  #mayReturn(path: string): boolean {
+    const home = this.#load().get(this.userData);
+    return !existsSync(dirname(path)) && home !== undefined && home === folderAt(this.userData);
   }
 
   /** To be called when books have moved. Those that stood on the shelf by themselves still do. */
@@ -119,7 +128,9 @@ export class MovedBooks {
   }
 
   #note(changes: readonly (readonly [place: string, folder: string | undefined])[]): void {
-    const folders = { ...Object.fromEntries(this.#load()), ...Object.fromEntries(changes) };
+    // By its own folder the program sees later whether it was brought to another computer.
+    const home = { [this.userData]: folderAt(this.userData) };
+    const folders = { ...home, ...Object.fromEntries(this.#load()), ...Object.fromEntries(changes) };
     atomicWriteJson(this.#file, { version: 1, folders });
   }
 }
