@@ -7,6 +7,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { basename, join } from 'node:path';
@@ -101,6 +102,18 @@ test('the past of a book whose place was taken waits until its folder turns up',
   expect(look()).toEqual(['甲:乙']);
   renameSync(join(folder, '甲'), at('丙'));
   expect(look().sort()).toEqual(['丙:甲', '甲:乙'].sort());
+});
+
+test('a folder that is reached by two paths, as in a snapshot of the disk, has a past for each', () => {
+  const link = join(folder, '快照/甲');
+  mkdirSync(join(folder, '快照'));
+  symlinkSync(at('甲'), link);
+  expect(look('快照')).toEqual([]);
+  for (const store of stores) store.set(link, '《丁》');
+  renameSync(at('甲'), join(folder, '甲'));
+  rmSync(link);
+  symlinkSync(join(folder, '甲'), link);
+  expect(look('快照')).toEqual(['甲:丁']);
 });
 
 test('the books of a vault that came from another computer are known by their names, unless they are others', () => {

@@ -49,9 +49,7 @@ export class MovedBooks {
     const changed = [...new Set(bookRoots)]
       .map((to) => ({ to, folder: folderAt(to) }))
       .filter(({ to, folder }) => folder && known.get(to) !== folder)
-      .map(({ to, folder }) => ({ to, folder, from: [...known].find(([, each]) => each === folder)?.[0] }))
-      // The same folder may be reached by two paths, as when only the case of a letter differs.
-      .filter(({ from, folder }) => !from || folderAt(from) !== folder);
+      .map(({ to, folder }) => ({ to, folder, from: placeLeftBy(folder, known) }));
     this.follow(
       changed.flatMap(({ from, to }) => (from ? [{ from, to }] : [])),
       records,
@@ -83,8 +81,7 @@ export class MovedBooks {
       const folder = folderAt(to);
       const known = this.#load();
       // They may have been put aside just now, or the folder has moved more than once since anybody looked.
-      const isElsewhere = folder && known.get(from) !== folder;
-      const place = (isElsewhere && [...known].find(([, each]) => each === folder)?.[0]) || from;
+      const place = (folder && known.get(from) !== folder && placeLeftBy(folder, known)) || from;
       records.move(place, to);
       this.#note([
         [place, undefined],
@@ -143,6 +140,10 @@ const folderAt = (path: string): string | undefined =>
     // of a second, as memory cards, give other numbers each time they are connected.
     return birthtimeNs % 10_000_000n ? `${ino}:${birthtimeNs}` : undefined;
   });
+
+/** Where a folder was when it was last seen. It may still be there, and be reached by a second path, too. */
+const placeLeftBy = (folder: string | undefined, known: ReadonlyMap<string, string>): string | undefined =>
+  [...known].findLast(([place, each]) => each === folder && folderAt(place) !== folder)?.[0];
 
 /** Whether a folder has other texts in the places of these, and nowhere a paragraph of them. */
 function isOtherBook(bookRoot: string, kept: readonly KeptText[]): boolean {
