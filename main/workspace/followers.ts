@@ -76,11 +76,7 @@ export class Followers {
   }
 
   readonly #records: BookRecords = {
-    move: (from, to) => {
-      // Texts come last. By them a book is recognised, also after a crash in the middle of this.
-      const ordered = [...this.followers].sort((a, b) => Number('textsOf' in a) - Number('textsOf' in b));
-      for (const follower of ordered) void tell(follower, 'bookMoved', [from, to]);
-    },
+    move: (from, to) => this.#tell('bookMoved', from, to),
     textsOf: (bookRoot) =>
       this.followers.flatMap(({ textsOf }) => followUp('stored texts', () => textsOf?.(bookRoot)) ?? []),
   };

@@ -20,7 +20,7 @@ vi.mock('node:fs', { spy: true });
 
 let folder: string;
 let userData: string;
-/** Two kinds of records, the texts last. Each has, by the path of a book, the text that the book had when somebody last wrote in it. */
+/** Two kinds of records. Each has, by the path of a book, the text that the book had when somebody last wrote in it. */
 let stores: [Map<string, string>, Map<string, string>];
 /** The program is killed after so many steps. */
 let stepsLeft: number;
@@ -36,7 +36,7 @@ const records: BookRecords = {
       store.set(to, text);
     }
   },
-  textsOf: (path) => [{ relPath: '正文.md', content: stores[1].get(path) ?? '' }],
+  textsOf: (path) => [{ relPath: '正文.md', content: stores[0].get(path) ?? '' }],
 };
 const at = (name: string) => join(folder, '书库', name);
 const find = (vault = '书库', goneVault?: string) => {

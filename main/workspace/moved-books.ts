@@ -15,16 +15,20 @@ export interface BookRecords {
   textsOf(bookRoot: string): KeptText[];
 }
 
-/** In the place of a folder's number: nothing is stored for this path. */
-const EMPTY = '';
+/** By path, the folder whose records are stored for it. Those with an empty text have none, those with null are forgotten. */
+type Folders = Record<string, string | null>;
+
+/** A step that is written down before it begins. After a crash in the middle of it it is done once more. */
+interface Step extends RenamePair {
+  /** What is true when it is done. */
+  folders: Folders;
+}
 
 /**
  * Versions, conversations and unsaved words are stored by the path of their book, but belong to its folder. So they
  * follow when the folder is moved or renamed, also by another program while this one was closed. To its disk a moved
  * folder is still the same one, and a copy is another. Before they get to a path, those of the book that was there
  * before are put aside, until its folder turns up again.
- *
- * Each step is written down when it is done. After a crash in the middle of one it is done once more.
  */
 export class MovedBooks {
   readonly #file: string;
@@ -45,6 +49,7 @@ export class MovedBooks {
    * whose names were in a vault that is gone for good.
    */
   find(bookRoots: readonly string[], records: BookRecords, goneVault?: string): void {
+    this.#finishStep(records);
     const known = this.#load();
     const changed = [...new Set(bookRoots)]
       .map((to) => ({ to, folder: folderAt(to) }))
@@ -63,8 +68,9 @@ export class MovedBooks {
         if (!existsSync(from) && !isOtherBook(to, records.textsOf(from))) this.follow([{ from, to }], records);
       }
     }
-    const home = goneVault ? [[this.userData, folderAt(this.userData)] as const] : [];
-    if (changed.length > 0) this.#note([...changed.map(({ to, folder }) => [to, folder] as const), ...home]);
+    const home = goneVault ? { [this.userData]: folderAt(this.userData) ?? null } : {};
+    const found = Object.fromEntries(changed.map(({ to, folder }) => [to, folder ?? null]));
+    if (changed.length > 0) this.#note({ ...found, ...home });
   }
 
   /** Whether the disk with this folder may only be disconnected. Those of another computer don't come here. */
@@ -82,11 +88,7 @@ export class MovedBooks {
       const known = this.#load();
       // They may have been put aside just now, or the folder has moved more than once since anybody looked.
       const place = (folder && known.get(from) !== folder && placeLeftBy(folder, known)) || from;
-      records.move(place, to);
-      this.#note([
-        [place, undefined],
-        [to, folder],
-      ]);
+      this.#move({ from: place, to, folders: { [place]: null, [to]: folder ?? null } }, records);
     }
     const shown = moves.filter(({ from }) => forgetBook(this.settings, from));
     for (const { to } of shown) this.settings.addStandaloneBookPath(to);
@@ -94,14 +96,23 @@ export class MovedBooks {
 
   /** To be called before another book comes to this path, or when a new one was made there. */
   setAside(bookRoot: string, records: BookRecords): void {
+    this.#finishStep(records);
     const folder = this.#load().get(bookRoot);
-    if (folder === EMPTY) return;
+    if (folder === '') return;
     const elsewhere = join(this.#nowhere, (folder ?? new Date().toISOString()).replaceAll(':', '-'));
-    records.move(bookRoot, elsewhere);
-    this.#note([
-      [elsewhere, folder],
-      [bookRoot, EMPTY],
-    ]);
+    this.#move({ from: bookRoot, to: elsewhere, folders: { [elsewhere]: folder ?? null, [bookRoot]: '' } }, records);
+  }
+
+  #move(step: Step, records: BookRecords): void {
+    this.#note({}, step);
+    this.#finishStep(records);
+  }
+
+  #finishStep(records: BookRecords): void {
+    const { step } = this.#read();
+    if (!step) return;
+    records.move(step.from, step.to);
+    this.#note(step.folders);
   }
 
   /** Whether these books were here when they were last looked for. */
@@ -118,17 +129,22 @@ export class MovedBooks {
     return beside.map((name) => join(dirname(bookRoot), name)).find((path) => folderAt(path) === folder);
   }
 
-  /** The folder whose records are stored for each path. A file that cannot be parsed counts as empty. */
   #load(): Map<string, string> {
-    const stored = readJson(this.#file);
-    return new Map(Object.entries((isPlainObject(stored) && (stored.folders as Record<string, string>)) || {}));
+    return new Map(Object.entries(this.#read().folders ?? {}));
   }
 
-  #note(changes: readonly (readonly [place: string, folder: string | undefined])[]): void {
+  /** A file that cannot be parsed counts as empty. */
+  #read(): { folders?: Record<string, string>; step?: Step } {
+    const stored = readJson(this.#file);
+    return isPlainObject(stored) ? stored : {};
+  }
+
+  #note(changes: Folders, step?: Step): void {
     // By its own folder the program sees later whether it was brought to another computer.
-    const home = { [this.userData]: folderAt(this.userData) };
-    const folders = { ...home, ...Object.fromEntries(this.#load()), ...Object.fromEntries(changes) };
-    atomicWriteJson(this.#file, { version: 1, folders });
+    const home = { [this.userData]: folderAt(this.userData) ?? null };
+    const all = Object.entries({ ...home, ...this.#read().folders, ...changes });
+    const folders = Object.fromEntries(all.filter(([, folder]) => folder !== null));
+    atomicWriteJson(this.#file, { version: 1, folders, step });
   }
 }
 
