@@ -135,6 +135,9 @@ test.each([
   renameSync(disk, join(folder, '抽屉'));
   userData = join(folder, data);
   if (userData !== folder) cpSync(join(folder, 'book-folders.json'), join(userData, 'book-folders.json'));
+  // Another book is opened first.
+  mkdirSync(join(folder, '别处/丁'), { recursive: true });
+  look('别处');
   expect(look('新', join(disk, '书库'))).toEqual(shown);
 });
 

@@ -68,14 +68,14 @@ export class MovedBooks {
         if (!existsSync(from) && !isOtherBook(to, records.textsOf(from))) this.follow([{ from, to }], records);
       }
     }
-    const home = goneVault ? { [this.userData]: folderAt(this.userData) ?? null } : {};
-    const found = Object.fromEntries(changed.map(({ to, folder }) => [to, folder ?? null]));
-    if (changed.length > 0) this.#note({ ...found, ...home });
+    if (changed.length === 0) return;
+    const home = goneVault ? folderAt(this.userData) : undefined;
+    this.#note(Object.fromEntries(changed.map(({ to, folder }) => [to, folder ?? null])), { home });
   }
 
   /** Whether the disk with this folder may only be disconnected. Those of another computer don't come here. */
   #mayReturn(path: string): boolean {
-    const home = this.#load().get(this.userData);
+    const { home } = this.#read();
     return !existsSync(dirname(path)) && home !== undefined && home === folderAt(this.userData);
   }
 
@@ -104,7 +104,7 @@ export class MovedBooks {
   }
 
   #move(step: Step, records: BookRecords): void {
-    this.#note({}, step);
+    this.#note({}, { step });
     this.#finishStep(records);
   }
 
@@ -133,18 +133,21 @@ export class MovedBooks {
     return new Map(Object.entries(this.#read().folders ?? {}));
   }
 
-  /** A file that cannot be parsed counts as empty. */
-  #read(): { folders?: Record<string, string>; step?: Step } {
+  /**
+   * A file that cannot be parsed counts as empty. `home` is the program's own folder, by which it sees that it was brought
+   * to another computer.
+   */
+  #read(): { folders?: Record<string, string>; home?: string; step?: Step } {
     const stored = readJson(this.#file);
     return isPlainObject(stored) ? stored : {};
   }
 
-  #note(changes: Folders, step?: Step): void {
-    // By its own folder the program sees later whether it was brought to another computer.
-    const home = { [this.userData]: folderAt(this.userData) ?? null };
-    const all = Object.entries({ ...home, ...this.#read().folders, ...changes });
+  #note(changes: Folders, { home, step }: { home?: string; step?: Step } = {}): void {
+    const stored = this.#read();
+    const all = Object.entries({ ...stored.folders, ...changes });
     const folders = Object.fromEntries(all.filter(([, folder]) => folder !== null));
-    atomicWriteJson(this.#file, { version: 1, folders, step });
+    home ??= stored.home ?? folderAt(this.userData);
+    atomicWriteJson(this.#file, { version: 1, home, folders, step });
   }
 }
 
