@@ -3,7 +3,6 @@ import { Plus } from '#icon/Plus';
 import { Trash } from '#icon/Trash';
 import { FlatSelect } from '../controls/fields/flat-select';
 import { IconButton } from '../controls/icon-button';
-import { once } from '../controls/once';
 import { useAssistantStore } from '../state/assistant-store';
 
 /** Chooses among the conversations about the book. */
@@ -28,12 +27,12 @@ export function ThreadBar() {
         disabled={!isIdle}
         onChange={(id) => void selectThread(id)}
       />
-      <IconButton icon={Plus} title="新建对话线程" disabled={!isIdle} onClick={once(newThread)} />
+      <IconButton icon={Plus} title="新建对话线程" disabled={!isIdle} onClick={() => void newThread()} />
       <IconButton
         icon={Trash}
         title="删除当前对话线程"
         disabled={!isIdle || isOnlyEmptyOne}
-        onClick={once(() => deleteThread(activeThreadId))}
+        onClick={() => void deleteThread(activeThreadId)}
       />
     </div>
   );

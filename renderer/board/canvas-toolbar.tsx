@@ -5,7 +5,6 @@ import { Plus } from '#icon/Plus';
 import { StackPlus } from '#icon/StackPlus';
 import { TreeStructure } from '#icon/TreeStructure';
 import type { CanvasPage } from '#shared/records/board';
-import { once } from '../controls/once';
 import { useStorylineCanvasState } from './canvas-state';
 import { handleExportToCard, handleImportFromOutline } from './canvas-transfer';
 import { createCardAt, updatePageContent } from './card-actions';
@@ -27,17 +26,12 @@ export function StoryCanvasToolbar({ page }: { page: CanvasPage }) {
         type="button"
         className="tool is-accent"
         title="新建便签卡并放置到画布"
-        onClick={once(() => createCardAt(nextCard))}
+        onClick={() => void createCardAt(nextCard)}
       >
         <Plus className="icon" weight="bold" />
         卡片
       </button>
-      <button
-        type="button"
-        className="tool"
-        title="添加自由缩放背景画框"
-        onClick={once(() => createFrameAt(nextFrame))}
-      >
+      <button type="button" className="tool" title="添加自由缩放背景画框" onClick={() => createFrameAt(nextFrame)}>
         <BoundingBox className="icon" />
         画框
       </button>
@@ -46,7 +40,7 @@ export function StoryCanvasToolbar({ page }: { page: CanvasPage }) {
         className="tool"
         title="切换折线 / 平滑曲线"
         aria-pressed={isSmooth}
-        onClick={once(() => updatePageContent((now) => ({ ...now, edgeStyle: isSmooth ? 'polyline' : 'smooth' })))}
+        onClick={() => updatePageContent((now) => ({ ...now, edgeStyle: isSmooth ? 'polyline' : 'smooth' }))}
       >
         <EdgeIcon className="icon" />
         {isSmooth ? '平滑线' : '折线'}
@@ -57,7 +51,7 @@ export function StoryCanvasToolbar({ page }: { page: CanvasPage }) {
           type="button"
           className="tool is-accent"
           title="将框选的局部折线段汇总导出为卡片盒中的新便签卡"
-          onClick={once(() => handleExportToCard(useStorylineCanvasState.getState().selectedPlacementIds))}
+          onClick={() => void handleExportToCard(useStorylineCanvasState.getState().selectedPlacementIds)}
         >
           <StackPlus className="icon" />
           导出选中为卡片 ({selectedCount})
@@ -68,7 +62,7 @@ export function StoryCanvasToolbar({ page }: { page: CanvasPage }) {
         className="tool"
         title="将整张故事线画布导出为一张汇总卡片存入卡片盒"
         disabled={cards === 0}
-        onClick={once(handleExportToCard)}
+        onClick={() => void handleExportToCard()}
       >
         <StackPlus className="icon" />
         整图导出为卡片
@@ -78,7 +72,7 @@ export function StoryCanvasToolbar({ page }: { page: CanvasPage }) {
         className="tool"
         title="一次性读取 大纲/ 目录文档生成便签卡并串联放置到画布"
         disabled={importingOutline}
-        onClick={once(handleImportFromOutline)}
+        onClick={handleImportFromOutline}
       >
         <TreeStructure className="icon" />
         {importingOutline ? '导入中…' : '从大纲导入'}

@@ -31,13 +31,6 @@ test('Delete removes the focused page, but never the last one', async () => {
   expect(sent()).toEqual([[{ op: 'deletePage', id: 'page-3' }], [{ op: 'deletePage', id: 'page-2' }]]);
 });
 
-test('a double click removes one page, not the next one too', async () => {
-  for (const detail of [1, 2]) {
-    await send(document.querySelector('.tab-close')!, new MouseEvent('click', { detail, bubbles: true }));
-  }
-  expect(sent()).toEqual([[{ op: 'deletePage', id: 'page-1' }]]);
-});
-
 test('a press on another page turns to it, though it ends the naming of this one first', async () => {
   await send(tabs()[0]!, new MouseEvent('dblclick', { bubbles: true }));
   await send(tabs()[0]!, new MouseEvent('mousedown', { bubbles: true }));

@@ -7,7 +7,6 @@ import { createEmptyPage } from '#shared/board/document';
 import type { CanvasPage } from '#shared/records/board';
 import { moveThrough } from '../controls/arrow-keys';
 import { IconButton } from '../controls/icon-button';
-import { once } from '../controls/once';
 import { pageInView, useBoardStore } from '../state/board-store';
 import { askWriter } from '../state/overlay-store';
 import { createBoardItemId } from './geometry';
@@ -101,7 +100,7 @@ export function BoardPageTabs() {
         {renamed && <NameField key={renamed.id} name={renamed.name} onClose={(written) => rename(renamed, written)} />}
         {renamed && tabsOf(pages.slice(at + 1))}
       </div>
-      <IconButton icon={Plus} title="新建支线故事线画布" aria-label="新建支线画布" onClick={once(add)} />
+      <IconButton icon={Plus} title="新建支线故事线画布" aria-label="新建支线画布" onClick={add} />
     </div>
   );
 }
@@ -153,7 +152,7 @@ function PageTab({ name, isShown, onSelect, onRename, onRemove }: PageTabProps) 
           onMouseDown={(event) => event.preventDefault()}
           onClick={(event) => {
             event.stopPropagation();
-            once(onRemove)(event);
+            onRemove();
           }}
         >
           <X className="icon" weight="bold" />

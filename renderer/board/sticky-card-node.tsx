@@ -7,7 +7,6 @@ import { X } from '#icon/X';
 import { type BookCard, MAX_CARD_CONTENT_CHARS, MAX_CARD_TITLE_CHARS } from '#shared/records/cards';
 import { linkedRelPath, openBoardLinkedFile } from '../cards/linked-documents';
 import { IconButton } from '../controls/icon-button';
-import { once } from '../controls/once';
 import { isBoardWindow, useBoardStore } from '../state/board-store';
 import { useCardStore } from '../state/card-store';
 import { type StickyCardNode, useStorylineCanvasState } from './canvas-state';
@@ -149,17 +148,17 @@ function CardTools({ id, card, onExpand, onRemove, children }: CardToolsProps) {
           weight={isPinned ? 'fill' : 'regular'}
           title={isPinned ? '取消置顶悬浮便签' : '钉为悬浮便签'}
           aria-pressed={isPinned}
-          onClick={once(() => handlePinCard(card.id))}
+          onClick={() => handlePinCard(card.id)}
         />
       )}
       <IconButton
         icon={X}
         title="从当前画布移除（不删除卡片盒原件）"
         aria-label="从当前画布移除"
-        onClick={once(() => {
+        onClick={() => {
           onRemove?.();
           handleRemovePlacement(id);
-        })}
+        }}
       />
     </div>
   );
@@ -169,7 +168,7 @@ const MissingCard = ({ id }: { id: string }) => (
   <div className="sticky-face">
     <h4>{MISSING_CARD}</h4>
     <div className="sticky-tools nodrag">
-      <IconButton icon={X} title="从画布移除" onClick={once(() => handleRemovePlacement(id))} />
+      <IconButton icon={X} title="从画布移除" onClick={() => handleRemovePlacement(id)} />
     </div>
     <p className="is-blank">原卡片可能已被删除，可点击右上角移除此占位节点。</p>
   </div>

@@ -253,8 +253,8 @@ function Controls() {
   const { zoomIn, zoomOut } = useReactFlow();
   return (
     <div className="canvas-controls">
-      <IconButton icon={Plus} title="放大" onClick={() => void zoomIn()} />
-      <IconButton icon={Minus} title="缩小" onClick={() => void zoomOut()} />
+      <IconButton icon={Plus} title="放大" data-repeats onClick={() => void zoomIn()} />
+      <IconButton icon={Minus} title="缩小" data-repeats onClick={() => void zoomOut()} />
       <IconButton icon={CornersOut} title="适应视图" onClick={fitStoryView} />
     </div>
   );

@@ -9,7 +9,6 @@ import { FlatSelect } from '../controls/fields/flat-select';
 import { SearchField } from '../controls/fields/search-field';
 import { Loading } from '../controls/loading';
 import { ErrorNote } from '../controls/notes';
-import { once } from '../controls/once';
 import { useCardStore } from '../state/card-store';
 import { MAX_FLOATING_CARDS } from '../state/floating-cards';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
@@ -75,7 +74,7 @@ function CardBox({ onReread }: { onReread: () => void }) {
           type="button"
           className="button is-primary"
           aria-expanded={isComposing}
-          onClick={once(() => setComposing(!isComposing))}
+          onClick={() => setComposing(!isComposing)}
         >
           <Plus className="icon" weight="bold" />
           新建卡片

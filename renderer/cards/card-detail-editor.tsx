@@ -13,7 +13,6 @@ import { useOneChoice } from '../controls/dialogs/one-choice';
 import { UnsavedChangesDialog } from '../controls/dialogs/unsaved-changes-dialog';
 import { ColorDots } from '../controls/fields/color-dots';
 import { ErrorNote } from '../controls/notes';
-import { once } from '../controls/once';
 import { PathToken } from '../controls/path-token';
 import { isBoardWindow, useBoardStore } from '../state/board-store';
 import { useRevocableDraft } from '../state/card-draft';
@@ -91,7 +90,7 @@ export function CardDetailEditorModal({ card, ...props }: CardDetailEditorModalP
                   className="tool"
                   aria-pressed={isPinned}
                   disabled={saving}
-                  onClick={once(() => togglePinnedCard(card.id))}
+                  onClick={() => togglePinnedCard(card.id)}
                 >
                   <PushPin className="icon" weight={isPinned ? 'fill' : 'regular'} />
                   {isPinned ? '已钉到编辑区' : '钉到编辑区'}

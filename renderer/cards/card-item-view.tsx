@@ -10,7 +10,6 @@ import { Trash } from '#icon/Trash';
 import type { BookCard } from '#shared/records/cards';
 import { IconButton } from '../controls/icon-button';
 import { PopupMenu } from '../controls/menus/popup-menu';
-import { once } from '../controls/once';
 import { PathToken } from '../controls/path-token';
 import { CARD_DND_MIME } from '../state/card-store';
 import { MAX_FLOATING_CARDS } from '../state/floating-cards';
@@ -60,7 +59,7 @@ export const CardItemView = memo(function CardItemView({ card, isFloating, canPi
           title={isFloating || canPinMore ? pinLabel : `最多同时悬浮 ${MAX_FLOATING_CARDS} 张卡片`}
           aria-label={pinLabel}
           aria-pressed={isFloating}
-          onClick={once(() => togglePinnedCard(card.id))}
+          onClick={() => togglePinnedCard(card.id)}
         />
         <IconButton
           icon={DotsThree}

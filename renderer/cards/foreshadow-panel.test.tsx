@@ -25,11 +25,6 @@ async function openPanel(activeRelPath: string | null, anchorText = '红线'): P
   return bridge;
 }
 
-const click = (title: string, detail?: number) =>
-  act(async () =>
-    document.querySelector(`[title=${title}]`)!.dispatchEvent(new MouseEvent('click', { bubbles: true, detail })),
-  );
-
 test.each([
   ['甲/正文/第二章.md', '正文/第二章.md'],
   ['甲/主线.canvas', undefined],
@@ -37,17 +32,9 @@ test.each([
   [null, undefined],
 ])('a hint resolved while %j is open is recorded as resolved in %j', async (activeRelPath, resolvedRelPath) => {
   const bridge = await openPanel(activeRelPath);
-  await click('标为已回收');
+  await act(async () => document.querySelector<HTMLElement>('[title=标为已回收]')!.click());
   expect(bridge.waiting('foreshadow:toggleStatus')).toMatchObject([{ id: 'a', status: 'resolved' }]);
   expect(bridge.waiting('foreshadow:toggleStatus')[0]!.resolvedRelPath).toBe(resolvedRelPath);
-});
-
-test('the second click of a double one leaves the hint alone that has moved below the pointer', async () => {
-  const bridge = await openPanel(null);
-  await click('标为已回收', 2);
-  await click('删除伏笔', 2);
-  expect(bridge.waiting('foreshadow:toggleStatus')).toEqual([]);
-  expect(bridge.waiting('foreshadow:delete')).toEqual([]);
 });
 
 test.each(['红线', '“红线”'])('%s stands between one pair of quotation marks', async (anchorText) => {

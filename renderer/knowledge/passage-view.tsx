@@ -116,7 +116,7 @@ interface EdgeButtonProps {
 }
 
 const EdgeButton = ({ icon: Icon, busy, onClick, children: label }: EdgeButtonProps) => (
-  <button type="button" className="edge" disabled={busy} aria-busy={busy} onClick={onClick}>
+  <button type="button" className="edge" data-repeats disabled={busy} aria-busy={busy} onClick={onClick}>
     {!busy && <Icon className="icon" />}
     {busy ? `${label}中…` : label}
   </button>

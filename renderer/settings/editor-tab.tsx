@@ -263,13 +263,20 @@ function Stepper({ label, short = label, slider, range, value, lessFrom = value,
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset cannot be laid out as a row of the grid. */}
       <div className="range" role="group" aria-labelledby={id}>
         <IconButton
+          data-repeats
           icon={Minus}
           title={`减小${short}`}
           disabled={lessFrom <= min}
           onClick={() => onChange(lessFrom - step)}
         />
         <Slider label={slider} range={range} value={value} onChange={onChange} />
-        <IconButton icon={Plus} title={`增大${short}`} disabled={value >= max} onClick={() => onChange(value + step)} />
+        <IconButton
+          data-repeats
+          icon={Plus}
+          title={`增大${short}`}
+          disabled={value >= max}
+          onClick={() => onChange(value + step)}
+        />
         {children}
       </div>
     </>

@@ -107,7 +107,7 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
   }
   const message = page.getByLabel('消息', { exact: true });
   await message.click();
-  await page.getByRole('button', { name: /^切换主题/ }).dblclick();
+  for (const _ of ['opened', 'closed']) await page.getByRole('button', { name: /^切换主题/ }).click();
   await message.and(page.locator(':focus')).waitFor();
   await page.keyboard.press('Alt+B');
   await button('最大化铺满工作区').click();

@@ -121,10 +121,7 @@ test('a permission is answered with the option that is closest to “this once�
     const place = await drawn(<PermissionPromptCard prompt={prompt} onRespond={respond} />);
     const buttons = [...place.querySelectorAll('button')];
     expect(buttons.map((button) => button.textContent)).toEqual(allowed ? ['允许一次', '拒绝'] : ['拒绝']);
-    // The second press of a double click was meant for the question before this one.
-    for (const detail of [2, 1]) {
-      for (const button of buttons) button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
-    }
+    for (const button of buttons) button.click();
     expect(respond.mock.calls).toEqual([...(allowed ? [['p', allowed]] : []), ['p', refused]]);
     expect(place.textContent?.includes('长期许可')).toBe(allowed === 'id of allow_always');
   }

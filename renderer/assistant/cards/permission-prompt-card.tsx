@@ -1,7 +1,6 @@
 import './cards.css';
 import { Warning } from '#icon/Warning';
 import type { PermissionOption, PermissionPrompt } from '#shared/records/assistant';
-import { once } from '../../controls/once';
 import { PathToken } from '../../controls/path-token';
 
 interface PermissionPromptCardProps {
@@ -31,14 +30,13 @@ export function PermissionPromptCard({ prompt, onRespond }: PermissionPromptCard
       )}
       {input && <p>内容较长，请先滚动看到末尾，再决定是否允许。</p>}
       {allow?.kind === 'allow_always' && <p>该工具只接受长期许可：允许后，它不会再为同类操作询问。</p>}
-      {/* The agent's next question stands in the same place at once: a double click must not answer that too, unread. */}
       <div>
         {allow && (
-          <button type="button" className="button is-primary" onClick={once(() => onRespond(id, allow.optionId))}>
+          <button type="button" className="button is-primary" onClick={() => onRespond(id, allow.optionId)}>
             允许一次
           </button>
         )}
-        <button type="button" className="button" onClick={once(() => onRespond(id, reject?.optionId ?? ''))}>
+        <button type="button" className="button" onClick={() => onRespond(id, reject?.optionId ?? '')}>
           拒绝
         </button>
       </div>

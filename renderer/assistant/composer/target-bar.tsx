@@ -1,7 +1,6 @@
 import { ArrowUp } from '#icon/ArrowUp';
 import { Stop } from '#icon/Stop';
 import { ChannelTargetControls } from '../../channels/channel-target-controls';
-import { once } from '../../controls/once';
 import { useAssistantDraftStore } from '../../state/assistant-draft-store';
 import { useAssistantStore } from '../../state/assistant-store';
 
@@ -20,8 +19,7 @@ export function ComposerTargetControlsBar({ onSubmit }: { onSubmit(): void }) {
           className="send is-stop"
           title="停止生成"
           aria-label="停止生成"
-          // The second click of a double one was meant for the button that sends.
-          onClick={once(useAssistantStore.getState().stop)}
+          onClick={useAssistantStore.getState().stop}
         >
           <Stop className="icon" weight="fill" />
         </button>

@@ -8,7 +8,6 @@ import { CARD_PALETTE_NAMES } from '../../cards/card-colors';
 import { ColorDots } from '../../controls/fields/color-dots';
 import { SwitchToggle } from '../../controls/fields/switches';
 import { IconButton } from '../../controls/icon-button';
-import { once } from '../../controls/once';
 import { focusItem } from '../canvas-keys';
 import { useShownPage, useStorylineCanvasState } from '../canvas-state';
 import { handleExportToCard, handleExportToMd } from '../canvas-transfer';
@@ -50,7 +49,7 @@ const Close = ({ title, id }: { title: string; id: string }) => (
 const SelectionBar = ({ ids }: { ids: readonly string[] }) => (
   <section className="inspector is-pill" aria-label="所选卡片">
     <b>已选 {ids.length} 张卡片</b>
-    <button type="button" className="button is-primary" onClick={once(() => handleExportToCard(ids))}>
+    <button type="button" className="button is-primary" onClick={() => void handleExportToCard(ids)}>
       <StackPlus className="icon" />
       汇总为新卡片
     </button>
@@ -66,7 +65,7 @@ const SelectionBar = ({ ids }: { ids: readonly string[] }) => (
       type="button"
       className="tool is-danger"
       title="从画布移除选中的节点（保留卡片盒原件）"
-      onClick={once(handleRemoveSelectedPlacements)}
+      onClick={() => handleRemoveSelectedPlacements()}
     >
       <Trash className="icon" />
       <span className="word">删除</span>
@@ -95,7 +94,7 @@ const EdgePanel = ({ edge, pageId }: { edge: StoryEdge; pageId: string }) => (
       />
       虚线暗线
     </label>
-    <button type="button" className="tool is-danger" title="删除连线" onClick={once(() => handleDeleteEdge(edge.id))}>
+    <button type="button" className="tool is-danger" title="删除连线" onClick={() => handleDeleteEdge(edge.id)}>
       <Trash className="icon" />
       <span className="word">删除连线</span>
     </button>
@@ -118,7 +117,7 @@ const FramePanel = ({ frame: { id, title, color = 'gray' } }: { frame: BoardFram
       type="button"
       className="tool is-danger"
       title="仅删除背景画框，保留框内所有卡片"
-      onClick={once(() => handleDeleteFrame(id))}
+      onClick={() => handleDeleteFrame(id)}
     >
       <Trash className="icon" />
       <span className="word">删除画框</span>

@@ -3,7 +3,6 @@ import { Plus } from '#icon/Plus';
 import { TreeStructure } from '#icon/TreeStructure';
 import { CardDetailEditorModal } from '../../cards/card-detail-editor';
 import { ExportCardToDocModal } from '../../cards/export-card-to-doc';
-import { once } from '../../controls/once';
 import { isBoardWindow, useBoardStore } from '../../state/board-store';
 import { useCardStore } from '../../state/card-store';
 import { useOverlayStore } from '../../state/overlay-store';
@@ -45,11 +44,11 @@ function EmptyPageHint() {
       <b>自由编排故事线</b>
       <p>双击空白处新建便签卡，从右侧「卡片盒」或左侧目录树拖入文档，或点击「从大纲导入」一键生成剧情卡片链。</p>
       <div>
-        <button type="button" className="button is-primary" onClick={once(() => createCardAt({ x: 80, y: 60 }))}>
+        <button type="button" className="button is-primary" onClick={() => void createCardAt({ x: 80, y: 60 })}>
           <Plus className="icon" weight="bold" />
           新增卡片
         </button>
-        <button type="button" className="button" disabled={importingOutline} onClick={once(handleImportFromOutline)}>
+        <button type="button" className="button" disabled={importingOutline} onClick={handleImportFromOutline}>
           <TreeStructure className="icon" />
           从大纲导入
         </button>

@@ -93,6 +93,7 @@ function Review({ session, expansion }: InlineReviewBarProps) {
         {versions.length > 1 && (
           <span className="review-versions">
             <IconButton
+              data-repeats
               icon={CaretLeft}
               weight="bold"
               title="上一版本"
@@ -101,6 +102,7 @@ function Review({ session, expansion }: InlineReviewBarProps) {
             />
             {versionIdx + 1}/{versions.length}
             <IconButton
+              data-repeats
               icon={CaretRight}
               weight="bold"
               title="下一版本"

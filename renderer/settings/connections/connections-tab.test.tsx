@@ -69,19 +69,6 @@ test('what was typed stays when the test passes and saving fails', async () => {
   expect(document.querySelector('form')).toBeNull();
 });
 
-test('a double click deletes one connection, not the next one too', async () => {
-  await act(() => bridge.answer('settings:listApiConnections', [CONNECTION, { ...CONNECTION, id: 'c2' }]));
-  const click = (detail: number) =>
-    act(async () => {
-      const trash = document.querySelector('[title=删除此接口]')!;
-      trash.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
-    });
-  await click(1);
-  await act(() => bridge.answer('settings:deleteApiConnection', [{ ...CONNECTION, id: 'c2' }]));
-  await click(2);
-  expect(bridge.count('settings:deleteApiConnection')).toBe(1);
-});
-
 test('what was typed during the test stays too', async () => {
   await act(() => bridge.answer('settings:listApiConnections', [CONNECTION]));
   await click('编辑');

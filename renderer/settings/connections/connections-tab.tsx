@@ -8,7 +8,6 @@ import type { ChannelSlot } from '#shared/records/settings';
 import { targetOf } from '../../channels/channel-choice';
 import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
-import { once } from '../../controls/once';
 import { askWriter } from '../../state/overlay-store';
 import { useSettingsStore } from '../../state/settings-store';
 import { Unread } from '../unread';
@@ -145,7 +144,7 @@ function Connection({ connection, isEdited, onEdit, onDelete }: ConnectionProps)
         <button type="button" className="tool" onClick={use('expansion')}>
           用于正文扩写
         </button>
-        <IconButton icon={Trash} title="删除此接口" aria-label={`删除 ${name}`} onClick={once(onDelete)} />
+        <IconButton icon={Trash} title="删除此接口" aria-label={`删除 ${name}`} onClick={onDelete} />
       </div>
       <p className="entry-note is-whole cut" title={baseUrl}>
         {baseUrl} · 默认模型：{defaultModel || '未设置'} · 已启用 {enabledModels.length} 个模型

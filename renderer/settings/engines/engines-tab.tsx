@@ -15,7 +15,6 @@ import { BusyButton } from '../../controls/busy-button';
 import { SwitchToggle } from '../../controls/fields/switches';
 import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
-import { once } from '../../controls/once';
 import { useSettingsStore } from '../../state/settings-store';
 import { Unread } from '../unread';
 import { CustomCliEditor } from './custom-cli-editor';
@@ -159,7 +158,7 @@ function Tool({ cli, onEdit }: { cli: CliInstance; onEdit(config: CustomCliConfi
         {customConfig && (
           <>
             <IconButton icon={PencilSimple} title="编辑自定义工具" onClick={() => onEdit(customConfig)} />
-            <IconButton icon={Trash} title="删除自定义工具" onClick={once(() => deleteCustomCli(id))} />
+            <IconButton icon={Trash} title="删除自定义工具" onClick={() => void deleteCustomCli(id)} />
           </>
         )}
       </div>

@@ -7,7 +7,6 @@ import { Trash } from '#icon/Trash';
 import type { KbConnectorOverview, KbConnectorStatus } from '#shared/records/connectors';
 import { BusyButton } from '../../controls/busy-button';
 import { IconButton } from '../../controls/icon-button';
-import { once } from '../../controls/once';
 import { api } from '../../state/bridge';
 import { connectorSummaryTarget, kindLabel } from './connector-drafts';
 import type { useGuides } from './guides';
@@ -77,7 +76,7 @@ export function KbConnectorCard({ connector, book, pool, guides, isOnboarding, o
           调用指南
           {isGuideOpen ? <CaretUp className="icon" /> : <CaretDown className="icon" />}
         </button>
-        <IconButton icon={Trash} title="移除此连接器" onClick={once(handleRemove)} />
+        <IconButton icon={Trash} title="移除此连接器" onClick={handleRemove} />
       </div>
       <div className="entry-text">
         {target && <Place path={target} />}

@@ -9,7 +9,6 @@ import { BusyButton } from '../../controls/busy-button';
 import { DropZoneBox } from '../../controls/drop-zone';
 import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
-import { once } from '../../controls/once';
 import { ProgressBar } from '../../controls/progress-bar';
 import { syncTrouble } from '../../knowledge/sync-trouble';
 import { api } from '../../state/bridge';
@@ -195,7 +194,7 @@ function Mount({ mount, progress, book, shelf }: MountProps) {
         >
           {isSyncing ? '同步中' : '立即同步'}
         </BusyButton>
-        <IconButton icon={Trash} title="从参考书架移除" onClick={once(handleRemoveMount)} />
+        <IconButton icon={Trash} title="从参考书架移除" onClick={handleRemoveMount} />
       </div>
       <div className="is-whole">
         <Place path={rootPath} />

@@ -7,7 +7,6 @@ import type { ReferenceWork } from '#shared/records/reference';
 import { DropZoneBox } from '../../controls/drop-zone';
 import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
-import { once } from '../../controls/once';
 import { api } from '../../state/bridge';
 import { useOverview } from './overview';
 import { Facts, ListHead, localTime, Messages, Place } from './source-parts';
@@ -113,7 +112,7 @@ export function WorksSection() {
                 </span>
               </div>
               <div className="entry-tools">
-                <IconButton icon={Trash} title="移除参考书" onClick={once(() => handleDelete(work))} />
+                <IconButton icon={Trash} title="移除参考书" onClick={() => void handleDelete(work)} />
               </div>
               <Facts facts={[work.author, `导入于 ${localTime(work.createdAt)}`]} />
             </li>

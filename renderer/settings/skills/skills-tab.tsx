@@ -13,7 +13,6 @@ import { SwitchToggle } from '../../controls/fields/switches';
 import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
 import { ErrorNote, SuccessNote } from '../../controls/notes';
-import { once } from '../../controls/once';
 import { PathToken } from '../../controls/path-token';
 import { useAssistantStore } from '../../state/assistant-store';
 import { api } from '../../state/bridge';
@@ -198,7 +197,7 @@ function Skill({ skill, book, onReset }: { skill: SkillSummary; book: Book | nul
             恢复默认
           </button>
         )}
-        <IconButton icon={Trash} title="移除此技能包" onClick={once(() => deleteSkill(id, book?.key))} />
+        <IconButton icon={Trash} title="移除此技能包" onClick={() => void deleteSkill(id, book?.key)} />
       </div>
       <div className="is-whole">
         <p className="entry-note">{description}</p>

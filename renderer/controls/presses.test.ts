@@ -1,0 +1,50 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import { pressOnce } from './presses';
+
+pressOnce();
+document.body.innerHTML = `
+  <button id="delete"><svg id="icon"></svg></button>
+  <button id="next"></button>
+  <label id="words"></label><input id="switch" type="checkbox" />
+  <button id="larger" data-repeats></button>
+  <input id="field" />
+  <textarea id="text"></textarea>
+  <main id="board"></main>`;
+const element = (id: string) => document.getElementById(id)!;
+
+test.each([
+  // The button itself, though the press lies on its sign; whatever has taken its place.
+  ['icon', 'delete', []],
+  ['delete', 'next', []],
+  ['delete', 'board', []],
+  ['board', 'delete', []],
+  // The browser clicks a switch for its words.
+  ['words', 'switch', []],
+  ['larger', 'larger', ['mousedown', 'click', 'dblclick']],
+  ['field', 'field', ['mousedown']],
+  ['board', 'board', ['mousedown', 'click', 'dblclick']],
+])('of a double click on #%s, whose second press lies on #%s, that one gets %j', (first, second, expected) => {
+  const press = (id: string, detail: number) =>
+    ['mousedown', 'click', ...(detail > 1 ? ['dblclick'] : [])].filter((type) =>
+      element(id).dispatchEvent(new MouseEvent(type, { detail, bubbles: true, cancelable: true })),
+    );
+  expect(press(first, 1)).toEqual(['mousedown', 'click']);
+  expect(press(second, 2)).toEqual(expected);
+});
+
+test.each([
+  ['text', 'text', {}, true],
+  ['larger', 'larger', {}, true],
+  ['delete', 'delete', {}, false],
+  ['delete', 'text', {}, false],
+  ['text', 'delete', {}, false],
+  ['text', 'text', { ctrlKey: true }, false],
+  ['text', 'text', { key: 'Escape' }, false],
+])('a key that is held on #%s, and by then on #%s with %j, goes on: %j', (first, then, keys, goesOn) => {
+  const isHeard = (id: string, repeat: boolean) =>
+    element(id).dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'Enter', repeat, bubbles: true, cancelable: true, ...keys }),
+    );
+  expect([isHeard(first, false), isHeard(then, true)]).toEqual([true, goesOn]);
+});

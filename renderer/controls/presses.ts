@@ -1,0 +1,51 @@
+/** Also switches, short fields, and the folders of the tree. */
+const BUTTONS = 'button, input, [role=button], [role=option], [role^=menuitem], [role=treeitem][aria-expanded]';
+
+/** What is meant to be pressed fast, or held: buttons that go on by a step each time, and the search in a chapter. */
+const REPEATING = '[data-repeats], .cm-search :is([name=search], [name=replace], [name=next], [name=prev])';
+
+/** Where the second press selects a word or begins to drag. */
+const GRASPED = 'input, [draggable=true]';
+
+const TEXT = 'textarea, [contenteditable=true]';
+
+function refuse(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+/**
+ * To be called once for a page, so that no button has to care for hands that press twice, or a moment too long.
+ *
+ * The second click of a double one does nothing. It would undo what the first has done, or do it again, even to the next
+ * entry, which has moved below the pointer. Nor does it reach what lies there when the button has gone, such as the board,
+ * which makes a card of it, or a chapter, which selects a word that the next key replaces.
+ *
+ * A key that is held does nothing where the focus has gone since: Enter would answer the question that it has just asked,
+ * or write blank lines into the chapter that it has opened. Outside of a text, Enter is meant once; so it is with Ctrl, for
+ * it may keep a passage, and so is Escape, of which a second one throws the passage away.
+ */
+export function pressOnce(): void {
+  let first: Element | null = null;
+  const pressed = (event: MouseEvent) => {
+    const { type, detail, target } = event;
+    const button = target instanceof Element ? target.closest(BUTTONS) : null;
+    if (detail < 2) {
+      if (type === 'mousedown') first = button;
+      return;
+    }
+    const isMeant = !button || button.matches(REPEATING) || (type === 'mousedown' && button.matches(GRASPED));
+    if (button !== first || !isMeant) refuse(event);
+  };
+  for (const type of ['mousedown', 'click', 'dblclick'] as const) window.addEventListener(type, pressed, true);
+
+  let goesOnIn: EventTarget | null = null;
+  const keyPressed = (event: KeyboardEvent) => {
+    const { key, target, repeat, ctrlKey, metaKey } = event;
+    if (key !== 'Enter' && key !== 'Escape') return;
+    const isMeantOnce = key === 'Escape' || ctrlKey || metaKey || !(target as Element).matches(`${TEXT}, ${REPEATING}`);
+    if (!repeat) goesOnIn = isMeantOnce ? null : target;
+    else if (target !== goesOnIn) refuse(event);
+  };
+  window.addEventListener('keydown', keyPressed, true);
+}
