@@ -30,9 +30,3 @@ test('Delete removes the focused page, but never the last one', async () => {
   }
   expect(sent()).toEqual([[{ op: 'deletePage', id: 'page-3' }], [{ op: 'deletePage', id: 'page-2' }]]);
 });
-
-test('a press on another page turns to it, though it ends the naming of this one first', async () => {
-  await send(tabs()[0]!, new MouseEvent('dblclick', { bubbles: true }));
-  await send(tabs()[0]!, new MouseEvent('mousedown', { bubbles: true }));
-  expect(sent()).toEqual([[{ op: 'setActivePage', id: 'page-2' }]]);
-});

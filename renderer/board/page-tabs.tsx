@@ -1,5 +1,5 @@
 import './page-tabs.css';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { Plus } from '#icon/Plus';
 import { Presentation } from '#icon/Presentation';
 import { X } from '#icon/X';
@@ -17,6 +17,7 @@ export function BoardPageTabs() {
   const shownId = useBoardStore((state) => pageInView(state)?.id);
   const [renaming, setRenaming] = useState<{ id: string; byKey?: boolean } | null>(null);
   const row = useRef<HTMLDivElement>(null);
+  const id = useId();
   const { patchBoard, turnToPage } = useBoardStore.getState();
   if (!pages || !shownId) {
     return (
@@ -70,35 +71,28 @@ export function BoardPageTabs() {
     if (isFree) row.current?.querySelectorAll<HTMLElement>('[role=tab]')[index]?.focus();
   };
 
-  const tabsOf = (some: CanvasPage[]) =>
-    some.length > 0 && (
-      <div
-        role="tablist"
-        aria-label="故事线画布页签"
-        tabIndex={-1}
-        onKeyDown={(event) => moveThrough('[role=tab]', event)}
-      >
-        {some.map((page) => (
-          <PageTab
-            key={page.id}
-            name={page.name}
-            isShown={page.id === shownId}
-            onSelect={() => turnToPage(page.id)}
-            onRename={(byKey) => setRenaming({ id: page.id, byKey })}
-            onRemove={pages.length > 1 ? () => askToRemove(page) : undefined}
-          />
-        ))}
-      </div>
-    );
-  const at = pages.findIndex(({ id }) => id === renaming?.id);
-  const renamed = pages[at];
+  const tabs = pages.filter((page) => page.id !== renaming?.id).map((page) => id + page.id);
   return (
     <div className="page-tabs">
-      {/* A list of tabs may hold nothing else, so the field of a name stands between two lists. */}
-      <div ref={row} className="page-row">
-        {tabsOf(renamed ? pages.slice(0, at) : pages)}
-        {renamed && <NameField key={renamed.id} name={renamed.name} onClose={(written) => rename(renamed, written)} />}
-        {renamed && tabsOf(pages.slice(at + 1))}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the tabs inside are what is pressed. */}
+      <div ref={row} className="page-row" onKeyDown={(event) => moveThrough('[role=tab]', event)}>
+        {/* A list of tabs may hold nothing else, so the field of a name stands beside it, among the tabs that it owns. */}
+        {tabs.length > 0 && <span role="tablist" aria-label="故事线画布页签" aria-owns={tabs.join(' ')} />}
+        {pages.map((page) =>
+          page.id === renaming?.id ? (
+            <NameField key={page.id} name={page.name} onClose={(written) => rename(page, written)} />
+          ) : (
+            <PageTab
+              key={page.id}
+              id={id + page.id}
+              name={page.name}
+              isShown={page.id === shownId}
+              onSelect={() => turnToPage(page.id)}
+              onRename={(byKey) => setRenaming({ id: page.id, byKey })}
+              onRemove={pages.length > 1 ? () => askToRemove(page) : undefined}
+            />
+          ),
+        )}
       </div>
       <IconButton icon={Plus} title="新建支线故事线画布" aria-label="新建支线画布" onClick={add} />
     </div>
@@ -106,6 +100,7 @@ export function BoardPageTabs() {
 }
 
 interface PageTabProps {
+  id: string;
   name: string;
   isShown: boolean;
   onSelect: () => void;
@@ -114,7 +109,7 @@ interface PageTabProps {
   onRemove?: () => void;
 }
 
-function PageTab({ name, isShown, onSelect, onRename, onRemove }: PageTabProps) {
+function PageTab({ id, name, isShown, onSelect, onRename, onRemove }: PageTabProps) {
   const tab = useRef<HTMLDivElement>(null);
   useEffect(() => {
     if (isShown) tab.current!.scrollIntoView({ block: 'nearest', inline: 'nearest' });
@@ -128,14 +123,12 @@ function PageTab({ name, isShown, onSelect, onRename, onRemove }: PageTabProps) 
   return (
     <div
       ref={tab}
+      id={id}
       className="page-tab"
       role="tab"
       aria-selected={isShown}
       tabIndex={isShown ? 0 : -1}
       title="单击切换画布 · 双击重命名"
-      // The press may end the naming of another page, which puts the tabs in new places before a click comes of it. The
-      // cross leaves the name open until then.
-      onMouseDown={({ button, target }) => button === 0 && !(target as Element).closest('.tab-close') && onSelect()}
       onClick={onSelect}
       onDoubleClick={() => onRename(false)}
       onKeyDown={pressed}
@@ -149,6 +142,7 @@ function PageTab({ name, isShown, onSelect, onRename, onRemove }: PageTabProps) 
           className="tab-close"
           title={`删除画布「${name}」`}
           aria-label={`删除画布 ${name}`}
+          // The focus stays where it is, such as in the text.
           onMouseDown={(event) => event.preventDefault()}
           onClick={(event) => {
             event.stopPropagation();

@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest';
-import { pressOnce } from './presses';
+import { expect, test, vi } from 'vitest';
+import { pressOnce, pressWhatMoved } from './presses';
 
 pressOnce();
+pressWhatMoved();
 document.body.innerHTML = `
   <button id="delete"><svg id="icon"></svg></button>
   <button id="next"></button>
@@ -47,4 +48,15 @@ test.each([
       new KeyboardEvent('keydown', { key: 'Enter', repeat, bubbles: true, cancelable: true, ...keys }),
     );
   expect([isHeard(first, false), isHeard(then, true)]).toEqual([true, goesOn]);
+});
+
+test('what was pressed gets the click though it has moved, unless the hand has left it', () => {
+  const clicked = vi.fn();
+  element('next').onclick = clicked;
+  for (const clientX of [2, 40]) {
+    element('next').dispatchEvent(new MouseEvent('mousedown', { detail: 1, bubbles: true }));
+    // Below the pointer lies another button now.
+    document.body.dispatchEvent(new MouseEvent('click', { detail: 1, clientX, bubbles: true }));
+  }
+  expect(clicked).toHaveBeenCalledOnce();
 });

@@ -49,3 +49,27 @@ export function pressOnce(): void {
   };
   window.addEventListener('keydown', keyPressed, true);
 }
+
+/**
+ * To be called once for a page. What was pressed gets the click also when it has moved below the pointer by then, such as a
+ * row or a tab whose place changes because the press has ended the writing of a name elsewhere.
+ */
+export function pressWhatMoved(): void {
+  let down: MouseEvent | null = null;
+  const pressed = (event: MouseEvent) => {
+    down = event;
+  };
+  // The browser clicks on whatever holds both the pressed element and the one that lies there now.
+  const clicked = (event: MouseEvent) => {
+    const button = down?.target instanceof Element && down.target.closest(`${BUTTONS}, [role=tab], [role=treeitem]`);
+    if (!down || !button || event.detail === 0 || !(event.target as Element).contains(button.parentElement)) return;
+    if (Math.hypot(event.clientX - down.clientX, event.clientY - down.clientY) > STILL) return;
+    refuse(event);
+    button.dispatchEvent(new MouseEvent('click', event));
+  };
+  window.addEventListener('mousedown', pressed, true);
+  window.addEventListener('click', clicked, true);
+}
+
+/** How far (px) a hand may tremble between press and release. */
+const STILL = 4;

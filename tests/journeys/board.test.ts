@@ -247,6 +247,24 @@ test('a board that was changed elsewhere, by a synchronised folder for one, show
   await main.getByRole('tab', { name: '外海' }).waitFor();
 });
 
+test('the press that ends the writing of a name counts, though the tabs move, and the name stays', async () => {
+  const press = { delay: 100 };
+  await main.getByRole('tab', { name: '主线' }).dblclick();
+  await main.keyboard.type('灯');
+  await button('新建支线画布').click(press);
+  await main.getByRole('textbox', { name: '重命名画布' }).waitFor();
+  await main.getByRole('tab', { name: '灯' }).click(press);
+  await main.locator('.frame header b', { hasText: '第一卷' }).first().dblclick();
+  await main.keyboard.type('上卷');
+  await main.getByRole('tab', { name: '外海' }).click(press);
+  await main.getByRole('tab', { name: '外海', selected: true }).waitFor();
+  await stored(() =>
+    board()
+      .pages.find(({ name }) => name === '灯')
+      ?.frames.map(({ title }) => title),
+  ).toContain('上卷');
+});
+
 test('a card made by the button is written in sight, wherever the view was', async () => {
   await main.mouse.move(...(await at(600, 300)));
   await main.mouse.down({ button: 'middle' });
