@@ -42,6 +42,8 @@ test.each([
   ['text', 'delete', {}, false],
   ['text', 'text', { ctrlKey: true }, false],
   ['text', 'text', { key: 'Escape' }, false],
+  ['field', 'field', { key: 'Backspace', ctrlKey: true }, true],
+  ['delete', 'next', { key: 'Delete' }, false],
 ])('a key that is held on #%s, and by then on #%s with %j, goes on: %j', (first, then, keys, goesOn) => {
   const isHeard = (id: string, repeat: boolean) =>
     element(id).dispatchEvent(

@@ -22,8 +22,9 @@ function refuse(event: Event): void {
  * which makes a card of it, or a chapter, which selects a word that the next key replaces.
  *
  * A key that is held does nothing where the focus has gone since: Enter would answer the question that it has just asked,
- * or write blank lines into the chapter that it has opened. Outside of a text, Enter is meant once; so it is with Ctrl, for
- * it may keep a passage, and so is Escape, of which a second one throws the passage away.
+ * or write blank lines into the chapter that it has opened, and Delete would close every tab. Outside of a text, Enter is
+ * meant once; so it is with Ctrl, for it may keep a passage, and so is Escape, of which a second one throws the passage
+ * away.
  */
 export function pressOnce(): void {
   let first: Element | null = null;
@@ -42,9 +43,9 @@ export function pressOnce(): void {
   let goesOnIn: EventTarget | null = null;
   const keyPressed = (event: KeyboardEvent) => {
     const { key, target, repeat, ctrlKey, metaKey } = event;
-    if (key !== 'Enter' && key !== 'Escape') return;
-    const isMeantOnce = key === 'Escape' || ctrlKey || metaKey || !(target as Element).matches(`${TEXT}, ${REPEATING}`);
-    if (!repeat) goesOnIn = isMeantOnce ? null : target;
+    if (!['Enter', 'Escape', 'Delete', 'Backspace'].includes(key)) return;
+    const isCommand = ctrlKey || metaKey || !(target as Element).matches(`${TEXT}, ${REPEATING}`);
+    if (!repeat) goesOnIn = key === 'Escape' || (key === 'Enter' && isCommand) ? null : target;
     else if (target !== goesOnIn) refuse(event);
   };
   window.addEventListener('keydown', keyPressed, true);
