@@ -1,3 +1,5 @@
+import { useOverlayStore } from '../state/overlay-store';
+
 let region: HTMLElement | undefined;
 
 /** Lets a screen reader say this when it has finished its sentence. Nothing appears on the page. */
@@ -16,5 +18,8 @@ export function announce(text: string): void {
 
 /** For a save that the writer has asked for. What is saved after a pause in writing goes without a word. */
 export async function announceSave(saving: Promise<boolean>): Promise<void> {
-  announce((await saving) ? '已保存' : '未能保存');
+  const isSaved = await saving;
+  announce(isSaved ? '已保存' : '未能保存');
+  // Who has closed the message about that asks why.
+  if (!isSaved) useOverlayStore.setState({ closedRefusals: [] });
 }

@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { HeldBridge } from '../../tests/held-bridge';
-import { showError, useOverlayStore } from '../state/overlay-store';
 import { autosave, keepDrafts } from './drafts-and-autosave';
 import type { PaneBuffer } from './pane-document';
 
@@ -103,7 +102,7 @@ test('a text is saved after a pause, and one that could not be saved only when i
 
 test('a text in conflict with its file is saved once that is over', async () => {
   const save = vi.fn(async () => {
-    change({ failure: 'conflict' });
+    change({ failure: { kind: 'conflict', message: '' } });
     return false;
   });
   end = autosave(document, save);
@@ -115,38 +114,16 @@ test('a text in conflict with its file is saved once that is over', async () => 
   expect(save).toHaveBeenCalledTimes(2);
 });
 
-test('a second conflict is told in the words of the first, once that was over', async () => {
-  const save = vi.fn(async () => {
-    change({ failure: 'conflict' });
-    showError('文件已被修改');
-    return false;
-  });
-  end = autosave(document, save);
-  for (const text of ['一', '二']) {
-    showError(null);
-    type(text);
-    await vi.advanceTimersByTimeAsync(1500);
-    expect(useOverlayStore.getState().errorMessage).toBe('文件已被修改');
-    change({ dirty: false, failure: undefined });
-  }
-});
-
-test('a text that the disk did not take is saved once that is possible, and the writer is told of it once', async () => {
-  const message = () => useOverlayStore.getState().errorMessage;
+test('a text that the disk did not take is saved once that is possible', async () => {
   let isFull = true;
   const save = vi.fn(async () => {
-    change(isFull ? { failure: 'disk' } : { dirty: false, failure: undefined });
-    if (isFull) showError('磁盘空间已满');
+    change(isFull ? { failure: { kind: 'disk', message: '' } } : { dirty: false, failure: undefined });
     return !isFull;
   });
   end = autosave(document, save);
   type('一');
-  await vi.advanceTimersByTimeAsync(1500);
-  expect(message()).toBe('磁盘空间已满');
-  showError(null);
-  await vi.advanceTimersByTimeAsync(30_000);
+  await vi.advanceTimersByTimeAsync(31_500);
   expect(save).toHaveBeenCalledTimes(2);
-  expect(message()).toBeNull();
   isFull = false;
   await vi.advanceTimersByTimeAsync(120_000);
   expect(buffer.dirty).toBe(false);

@@ -2,6 +2,7 @@ import { create } from 'zustand';
 import type { KbCitation } from '#shared/records/assistant';
 import type { ReferenceHit } from '#shared/records/reference';
 import type { CloseCheckRequest } from '#shared/records/window';
+import type { SaveFailure } from './open-document';
 
 /** The small dialog that any part of the window may open. */
 export type PromptDialogRequest =
@@ -61,6 +62,8 @@ interface Overlays {
   quittingLocked: boolean;
   statusMessage: string | null;
   errorMessage: string | null;
+  /** Why texts are not saved, as far as the writer has closed that message. */
+  closedRefusals: readonly SaveFailure[];
 }
 
 /** The dialogs over this window, and its messages to the writer. Whoever needs one puts it into its field. */
@@ -75,6 +78,7 @@ export const useOverlayStore = create<Overlays>()(() => ({
   quittingLocked: false,
   statusMessage: null,
   errorMessage: null,
+  closedRefusals: [],
 }));
 
 /** Shows a message at the top of the window until the writer closes it; null takes it away. */

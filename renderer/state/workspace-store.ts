@@ -11,7 +11,7 @@ import { createViewActions, NOTHING_BESIDE, type ViewActions } from './workspace
 import { createWorkspaceActions, type WorkspaceActions } from './workspace/workspace-actions';
 
 export { getWorkspaceEpoch } from './workspace/belonging';
-export { onBookChanged, tellBookChanged, unsavedBuffers } from './workspace/buffers';
+export { onBookChanged, tellBookChanged, unsavedBuffers, waitingRefusals } from './workspace/buffers';
 export {
   activeBook,
   bookChapters,

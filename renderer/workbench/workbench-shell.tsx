@@ -1,11 +1,12 @@
 import './workbench-shell.css';
 import { useEffect, useRef } from 'react';
+import { useShallow } from 'zustand/react/shallow';
 import { BookshelfHomeView } from '../books/shelf/home-view';
 import { FaultBarrier } from '../controls/fault-barrier';
 import { useEditorPrefsStore } from '../state/editor-prefs';
 import { usePanelStore } from '../state/panel-store';
 import { useSettingsStore } from '../state/settings-store';
-import { activeBook, useWorkspaceStore } from '../state/workspace-store';
+import { activeBook, useWorkspaceStore, waitingRefusals } from '../state/workspace-store';
 import { useActiveBookContextSync } from './book-context';
 import { WorkbenchModalsHost } from './dialogs/modals-host';
 import { ErrorBanner } from './error-banner';
@@ -25,6 +26,7 @@ export function WorkbenchShell() {
   const isHome = useWorkspaceStore((state) => state.viewMode === 'home') || !hasWorkspace;
   const focusMode = usePanelStore((state) => state.focusMode);
   const book = useWorkspaceStore(activeBook);
+  const refusals = useWorkspaceStore(useShallow(waitingRefusals));
   const searchInput = useRef<HTMLInputElement>(null);
 
   useActiveBookContextSync(book?.id ?? null, book?.bookRoot ?? null, book?.title ?? null);
@@ -41,7 +43,7 @@ export function WorkbenchShell() {
       onMouseDown={keepCaret}
     >
       {(!focusMode || isHome) && <TopHeaderBar />}
-      <ErrorBanner />
+      <ErrorBanner refusals={refusals} />
       {isHome && (
         <FaultBarrier>
           <BookshelfHomeView />

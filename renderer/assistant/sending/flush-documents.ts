@@ -1,4 +1,4 @@
-import { flashStatus, useOverlayStore } from '../../state/overlay-store';
+import { flashStatus } from '../../state/overlay-store';
 import { toWorkspaceRelPath } from '../../state/workspace-path';
 import { useWorkspaceStore } from '../../state/workspace-store';
 
@@ -39,7 +39,7 @@ export async function flushPendingDocsBeforeAssistantSend(options: FlushOptions)
       const isSaved = await store().saveFile(relPath);
       if (isElsewhere()) return leave();
       if (!isSaved) {
-        const reason = useOverlayStore.getState().errorMessage;
+        const reason = store().openFiles[relPath]?.failure?.message;
         return refuse(`自动保存「${buffer.name || relPath}」失败，已中止发送${reason ? `：${reason}` : ''}`);
       }
     }

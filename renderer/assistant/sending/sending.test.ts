@@ -5,7 +5,7 @@ import { HeldBridge } from '../../../tests/held-bridge';
 import { useAssistantDraftStore } from '../../state/assistant-draft-store';
 import { useAssistantStore } from '../../state/assistant-store';
 import type { OpenFileBuffer } from '../../state/open-document';
-import { showError, useOverlayStore } from '../../state/overlay-store';
+import { useOverlayStore } from '../../state/overlay-store';
 import { useWorkspaceStore } from '../../state/workspace-store';
 import { excerptAround } from './active-document';
 import { submitDraft } from './submit';
@@ -111,8 +111,9 @@ test.each<[string, Partial<ReturnType<typeof workspace>>, string]>([
   [
     'a save fails',
     {
-      saveFile: async () => {
-        showError('磁盘已满');
+      saveFile: async (path) => {
+        const failure = { kind: 'disk', message: '磁盘已满' } as const;
+        useWorkspaceStore.setState({ openFiles: { [path]: buffer(path, { failure }) } });
         return false;
       },
     },

@@ -15,8 +15,7 @@ import {
   suggestNextDocStem,
   validateDocFilename,
 } from '../../state/doc-naming';
-import { type CreateDocRequest, useOverlayStore } from '../../state/overlay-store';
-import { forgetError } from '../../state/workspace/buffers';
+import { type CreateDocRequest, showError, useOverlayStore } from '../../state/overlay-store';
 import { toBookRelPath, toWorkspaceRelPath } from '../../state/workspace-path';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 
@@ -86,7 +85,7 @@ function OpenModal({ request }: { request: CreateDocRequest }) {
       void jumpToDocumentLocation(relPath, {});
     } else if (isOpen) {
       refuse(useOverlayStore.getState().errorMessage ?? '创建文件失败，请检查名称或目录权限');
-      forgetError(useWorkspaceStore.getState);
+      showError(null);
     }
   }
 

@@ -6,7 +6,7 @@ import type { WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/works
 import { allSettled } from '../../../tests/held-bridge';
 import { FakeBackEnd } from '../../../tests/workspace-back-end';
 import { setDockApi } from '../../state/dock-tabs';
-import { useWorkspaceStore } from '../../state/workspace-store';
+import { useWorkspaceStore, waitingRefusals } from '../../state/workspace-store';
 import { findExistingNamesInDir, targetFolder } from './create-document-modal';
 import './draft-recovery-modal';
 import { WorkbenchModalsHost } from './modals-host';
@@ -139,7 +139,7 @@ test('a document that cannot be created leaves its reason beside the name, and n
     backEnd.back['file:create'] = create;
     await act(async () => document.querySelector('form')!.requestSubmit());
     await act(allSettled);
-    expect(useOverlayStore.getState().errorMessage).toContain('「一」');
+    expect(waitingRefusals(store())[0]?.message).toContain('「一」');
   }
   expect(dialog()).toBeNull();
 });
