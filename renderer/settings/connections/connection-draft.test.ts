@@ -41,6 +41,7 @@ test('a fetched list turns on its first model that writes, and only when none is
     ['BAAI/bge-m3', 'black-forest-labs/FLUX.1-dev', 'Qwen/Qwen3-8B'],
     ['babbage-002', 'chatgpt-image-latest', 'gpt-5'],
     ['models/aqa', 'models/gemini-2.5-flash'],
+    ['text-embedding-nomic', 'nousresearch/hermes-4-70b'],
   ]) {
     expect(withFetchedModels(draftOf(), models).enabledModels).toEqual(models.slice(-1));
   }

@@ -68,7 +68,7 @@ export function withTypedModel(draft: ConnectionDraft, typed: string): Connectio
 
 /** These compare texts, draw, speak or know no chat. Services list them among the others, often before them. */
 const WRITES_NOTHING =
-  /embed|\bbge\b|rerank|aqa|babbage|davinci|codex|computer|research|dall-e|image|flux|diffusion|kolors|video|voice|speech/i;
+  /embed|\bbge\b|rerank|aqa|babbage|davinci|codex|computer|deep-research|dall-e|image|flux|diffusion|kolors|video|voice|speech/i;
 
 export function withFetchedModels(draft: ConnectionDraft, models: readonly string[]): ConnectionDraft {
   const listed = { ...draft, listedModels: distinct(models, draft.enabledModels) };
