@@ -30,10 +30,11 @@ test('a task that is under way waits for a line that was lost, a new question do
   expect(await answer.text()).toBe('here');
 
   // After so long the service was at work, and may charge for each further question.
-  const hungUp = new TypeError('fetch failed', { cause: new Error('socket hang up') });
-  vi.mocked(fetchStream).mockRejectedValueOnce(hungUp);
-  vi.spyOn(performance, 'now').mockReturnValueOnce(0).mockReturnValueOnce(60_000);
-  await expect(fetchPatiently({ hasAnswered: true } as EngineModel, 'http://127.0.0.1:1')).rejects.toThrow('aborted');
+  for (const end of ['socket hang up', 'read ECONNRESET']) {
+    vi.mocked(fetchStream).mockRejectedValueOnce(new TypeError('fetch failed', { cause: new Error(end) }));
+    vi.spyOn(performance, 'now').mockReturnValueOnce(0).mockReturnValueOnce(60_000);
+    await expect(fetchPatiently({ hasAnswered: true } as EngineModel, 'http://127.0.0.1:1')).rejects.toThrow('aborted');
+  }
 
   vi.mocked(fetchStream).mockRejectedValueOnce(lost);
   await expect(fetchPatiently({ hasAnswered: false } as EngineModel, 'http://127.0.0.1:1')).rejects.toBe(lost);

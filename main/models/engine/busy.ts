@@ -24,7 +24,7 @@ export async function fetchPatiently(model: EngineModel, ...request: Parameters<
       if (!model.hasAnswered || !error.cause) throw error;
       // The service was at work, and may charge for it. As after a lost answer, the turn asks once more, not thrice.
       const isLate = performance.now() - sentAt > WORK_MS;
-      if (isLate && (error.cause as Error).message === 'socket hang up') throw new Error('aborted');
+      if (isLate && /hang up|ECONNRESET/.test((error.cause as Error).message)) throw new Error('aborted');
       return new Response(null, { status: 503 });
     });
     if (answer.ok) model.hasAnswered = true;
