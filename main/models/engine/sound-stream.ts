@@ -43,7 +43,7 @@ const endFor = (reason: string) =>
 function soundEvents(): TransformStream<Uint8Array, Uint8Array> {
   let last = '\n';
   /** The event that has not ended yet. */
-  let event = '';
+  let event = '\n';
   let reason = '';
   /** Anthropic's events have another field for it, and an end of their own. */
   let hasStopReason = false;
@@ -65,7 +65,7 @@ function soundEvents(): TransformStream<Uint8Array, Uint8Array> {
       out.terminate();
     },
     flush(out) {
-      const [, data = ''] = /data:(.*)\s*$/.exec(event) ?? [];
+      const data = event.slice(event.lastIndexOf('\ndata:') + '\ndata:'.length);
       if (attempt(() => JSON.parse(data))) out.enqueue(Buffer.from('\n\n'));
     },
   });

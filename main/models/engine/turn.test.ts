@@ -392,7 +392,9 @@ test('an answer is whole without a blank line at its end, and a task survives on
   const says = (delta: object, finish_reason: string) =>
     `data: ${JSON.stringify({ choices: [{ index: 0, delta, finish_reason }] })}`;
   const call = { index: 0, id: 'a', type: 'function', function: { name: 'read', arguments: '{"path":"甲"}' } };
-  const answers = [says({ tool_calls: [call] }, 'tool_calls'), null, says({ content: '雨' }, 'stop')];
+  // Among so many blanks, a careless search for the last event would take minutes.
+  const blanks = `data:${' '.repeat(500_000)}\nid: 1\n`;
+  const answers = [says({ tool_calls: [call] }, 'tool_calls'), null, blanks + says({ content: '雨' }, 'stop')];
   const odd = createServer((_, response) => {
     const answer = answers.shift();
     response.flushHeaders();
