@@ -56,13 +56,14 @@ export class HeadlessTemplateDriver implements CliDriver {
 /** Windows takes a command of 32,767 characters, and Linux an argument of 131,072 bytes. */
 const MAX_ARGUMENT_CHARS = 30_000;
 
-/** Leaves out what was said first, as far as the rest would be too long otherwise. The last message always stays. */
+/** Leaves out what was said early, as far as the rest would be too long otherwise. The last message always stays. */
 function promptWithin(max: number, parts: PromptParts): string {
   let prompt = formatExternalCliPrompt(parts);
   let { historyMessages = [] } = parts;
   while (prompt.length > max && historyMessages.length > 0) {
     prompt = formatExternalCliPrompt({ ...parts, priorContext: undefined, historyMessages });
-    historyMessages = historyMessages.slice(1);
+    // The first one may sum up everything before it, and outlives all but the last.
+    historyMessages = historyMessages.toSpliced(historyMessages.length > 2 ? 1 : 0, 1);
   }
   return prompt;
 }

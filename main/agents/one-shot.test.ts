@@ -282,17 +282,20 @@ test("the writer's own tool is told the model by the name that the writer gave i
   expect(named).toEqual(['qwen-max', 'typed', 'qwen-plus']);
 });
 
-test('of a conversation that is too long for an argument, its end stays', async () => {
+test.each([
+  [21_000, '一三雨'],
+  [22_000, '三雨'],
+])('of a conversation that is too long for an argument beside %i characters, its end stays', async (length, kept) => {
   const instance = instanceOf('mine', tool.path, { ...CUSTOM, args: ['-p', '{{prompt}}'] });
   const historyMessages = ['一', '二', '三'].map((word) => ({
     role: 'assistant' as const,
     content: word.repeat(7000),
   }));
   tool.play({ '-p': [] });
-  const { input } = turnOf(instance, { historyMessages, userPrompt: '雨'.repeat(22_000) });
+  const { input } = turnOf(instance, { historyMessages, userPrompt: '雨'.repeat(length) });
   await new HeadlessTemplateDriver().runChatTurn(input);
-  const prompt = call().args[1]!;
-  expect(prompt.match(/Long ago|一{9}|二{9}|三{7000}|雨{22000}/g)).toEqual(['三'.repeat(7000), '雨'.repeat(22_000)]);
+  const told = call().args[1]!.match(/Long ago|(一|二|三|雨)(?=\1{99})/g);
+  expect([...new Set(told)].join('')).toBe(kept);
 });
 
 test.each<[template: string[], model: string | undefined, args: string[]]>([
