@@ -117,8 +117,8 @@ function split(text) {
     save(`${folder}/${name}`, part.replace(/^##/, '#'));
     orderByDir[folder].push(name);
   }
-  // A table of contents has named them before.
-  for (const [dir, names] of Object.entries(orderByDir)) orderByDir[dir] = [...new Set(names)];
+  // A table of contents has named them before, but not what stands between them.
+  for (const [dir, names] of Object.entries(orderByDir)) orderByDir[dir] = [...new Set(names.reverse())].reverse();
   const config = join(book, '.quilvane');
   if (!mkdirSync(config, { recursive: true })) return;
   writeFileSync(join(config, 'order.json'), JSON.stringify({ version: 1, updatedAt: new Date(), orderByDir }));

@@ -76,14 +76,16 @@ test('chapters are found by every kind of number, and those of the same name kee
     '第一百章\n第一百〇一章\t灯\n第一百章\n雨\n# 微博\n冷\n第一百〇一章\t灯\n灯\n第 １０２ 章\n第三章里说过，\n第三章写完了！\n雪\n第103章他来了！\n冰\n第二部\n第一百章\n月';
   writeFileSync(join(folder, '正文.txt'), book);
   makeChapters(folder);
-  expect(chaptersIn(folder)).toEqual({
+  const chapters = {
     '第一百章.md': '# 第一百章\n# 第一百章\n雨\n',
     '微博.md': '# 微博\n冷\n',
     '第一百〇一章 灯.md': '# 第一百〇一章\t灯\n# 第一百〇一章\t灯\n灯\n',
     '第 １０２ 章.md': '# 第 １０２ 章\n第三章里说过，\n第三章写完了！\n雪\n',
     '第103章他来了！.md': '# 第103章他来了！\n冰\n第二部\n',
     '第一百章 2.md': '# 第一百章\n月',
-  });
+  };
+  expect(chaptersIn(folder)).toEqual(chapters);
+  expect(readBookOrderSafe(folder).orderByDir.正文).toEqual(Object.keys(chapters));
 });
 
 const hasPandoc = spawnSync('pandoc', ['--version']).status === 0;
