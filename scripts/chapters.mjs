@@ -113,7 +113,7 @@ function split(text) {
     }
     mkdirSync(join(book, folder), { recursive: true });
     if (isVolume && prose.length === 0) continue;
-    const name = freeName(folder, title);
+    const name = freeName(folder, title, orderByDir[folder].at(-1));
     save(`${folder}/${name}`, part.replace(/^##/, '#'));
     orderByDir[folder].push(name);
   }
@@ -124,11 +124,14 @@ function split(text) {
   writeFileSync(join(config, 'order.json'), JSON.stringify({ version: 1, updatedAt: new Date(), orderByDir }));
 }
 
-/** The parts of a book may number their chapters anew. Only a chapter without text, as in a table of contents, gets one. */
-function freeName(folder, title) {
+/**
+ * The parts of a book may number their chapters anew, so a second chapter of a name gets one of its own. But what follows
+ * the same title at once, as websites repeat it below the date, or in a table of contents, belongs to the first.
+ */
+function freeName(folder, title, last) {
   for (let count = 1; ; count++) {
     const name = `${title}${count > 1 ? ` ${count}` : ''}.md`;
     const path = join(book, folder, name);
-    if (!look(path) || !readFileSync(path, 'utf8').trim().includes('\n')) return name;
+    if (name === last || !look(path) || !readFileSync(path, 'utf8').trim().includes('\n')) return name;
   }
 }
