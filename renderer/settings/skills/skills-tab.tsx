@@ -12,7 +12,7 @@ import { DropZoneBox } from '../../controls/drop-zone';
 import { SwitchToggle } from '../../controls/fields/switches';
 import { GroupHead } from '../../controls/group-head';
 import { IconButton } from '../../controls/icon-button';
-import { ErrorNote, SuccessNote } from '../../controls/notes';
+import { SuccessNote } from '../../controls/notes';
 import { PathToken } from '../../controls/path-token';
 import { useAssistantStore } from '../../state/assistant-store';
 import { api } from '../../state/bridge';
@@ -47,7 +47,6 @@ function Skills() {
   const overview = useSettingsStore((state) => state.skillsOverview);
   const [isDropping, setDropping] = useState(false);
   const [status, setStatus] = useState('');
-  const [error, setError] = useState('');
   const book = useAssistantBook();
   const skills = overview?.skills ?? [];
   const { importSkillFolder, importSkillZip, openSkillsFolder, loadSkills, resetBuiltinSkill } =
@@ -58,7 +57,6 @@ function Skills() {
 
   async function handleResetBuiltin(skillId?: string, label = skillId): Promise<void> {
     setStatus('');
-    setError('');
     if (!(await resetBuiltinSkill(skillId, book?.key))) return;
     setStatus(skillId ? `已将「${label}」恢复为官方默认预设。` : '已恢复全部官方默认预设技能。');
   }
@@ -66,8 +64,7 @@ function Skills() {
   async function handleDropSkillPaths(paths: string[]): Promise<void> {
     setDropping(true);
     setStatus('');
-    setError('');
-    useSettingsStore.setState({ errorMessage: null });
+    setError(null);
     const names: string[] = [];
     const errors: string[] = [];
     for (const path of paths) {
@@ -78,7 +75,7 @@ function Skills() {
     }
     await loadSkills(book?.key);
     setDropping(false);
-    setError(errors.join('；'));
+    setError(errors.join('；') || null);
     if (names.length > 0) setStatus(`已导入技能包：${names.join('、')}`);
     else if (errors.length === 0) setStatus('技能包导入完成。');
   }
@@ -132,7 +129,6 @@ function Skills() {
         </button>
       </div>
       <SuccessNote>{status}</SuccessNote>
-      <ErrorNote>{error}</ErrorNote>
       <Unread list="skillsOverview" name="创作技能包" bookKey={book?.key} />
       {skills.length === 0 ? (
         overview && (
@@ -163,6 +159,9 @@ function Skills() {
     </section>
   );
 }
+
+/** The next request takes it away, whichever way it was made. */
+const setError = (errorMessage: string | null) => useSettingsStore.setState({ errorMessage });
 
 const MAX_SHOWN_FILES = 6;
 
