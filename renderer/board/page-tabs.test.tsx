@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createEmptyPage } from '#shared/board/document';
 import { HeldBridge } from '../../tests/held-bridge';
 import { useBoardStore } from '../state/board-store';
+import { useOverlayStore } from '../state/overlay-store';
 import { BoardPageTabs } from './page-tabs';
 
 let bridge: HeldBridge;
@@ -29,4 +30,16 @@ test('Delete removes the focused page, but never the last one', async () => {
     await send(tabs().at(-1)!, new KeyboardEvent('keydown', { key: 'Delete', bubbles: true }));
   }
   expect(sent()).toEqual([[{ op: 'deletePage', id: 'page-3' }], [{ op: 'deletePage', id: 'page-2' }]]);
+});
+
+test('a page that is removed leaves the one in view, which another window may have turned meanwhile', async () => {
+  const { board } = useBoardStore.getState();
+  const frame = { id: 'f', title: '', position: { x: 0, y: 0 }, size: { width: 9, height: 9 }, color: 'gray' as const };
+  const pages = board!.pages.map((page) => ({ ...page, frames: [frame] }));
+  await act(async () => useBoardStore.setState({ board: { ...board!, pages } }));
+  await send(tabs()[1]!, new KeyboardEvent('keydown', { key: 'Delete', bubbles: true }));
+  await act(async () => useBoardStore.setState({ board: { ...board!, pages, activePageId: 'page-3' } }));
+  const { promptDialog } = useOverlayStore.getState();
+  if (promptDialog?.kind === 'confirm') promptDialog.onConfirm();
+  expect(sent()).toEqual([[{ op: 'deletePage', id: 'page-2' }]]);
 });

@@ -43,7 +43,7 @@ export function BoardPageTabs() {
     const rest = useBoardStore.getState().board?.pages.filter((page) => page.id !== id) ?? [];
     if (rest.length === 0) return;
     void patchBoard([{ op: 'deletePage', id }]);
-    turnToPage(id === shownId ? rest[0]!.id : shownId);
+    if (id === shownId) turnToPage(rest[0]!.id);
   };
   const askToRemove = ({ id, name, placements, frames }: CanvasPage) => {
     if (placements.length === 0 && frames.length === 0) return remove(id);
