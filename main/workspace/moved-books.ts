@@ -15,7 +15,7 @@ export interface BookRecords {
   textsOf(bookRoot: string): KeptText[];
 }
 
-/** By path, the folder whose records are stored for it. Those with an empty text have none, those with null are forgotten. */
+/** By path, the folder whose records are stored for it. Those with null are forgotten. */
 type Folders = Record<string, string | null>;
 
 /** A step that is written down before it begins. After a crash in the middle of it it is done once more. */
@@ -98,9 +98,8 @@ export class MovedBooks {
   setAside(bookRoot: string, records: BookRecords): void {
     this.#finishStep(records);
     const folder = this.#load().get(bookRoot);
-    if (folder === '') return;
     const elsewhere = join(this.#nowhere, (folder ?? new Date().toISOString()).replaceAll(':', '-'));
-    this.#move({ from: bookRoot, to: elsewhere, folders: { [elsewhere]: folder ?? null, [bookRoot]: '' } }, records);
+    this.#move({ from: bookRoot, to: elsewhere, folders: { [elsewhere]: folder ?? null, [bookRoot]: null } }, records);
   }
 
   #move(step: Step, records: BookRecords): void {
