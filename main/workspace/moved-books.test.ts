@@ -36,7 +36,8 @@ const records: BookRecords = {
       store.set(to, text);
     }
   },
-  textsOf: (path) => [{ relPath: '正文.md', content: stores[0].get(path) ?? '' }],
+  textsOf: (path) =>
+    [...stores[0]].flatMap(([book, content]) => (book === path ? { relPath: '正文.md', content } : [])),
 };
 const at = (name: string) => join(folder, '书库', name);
 const find = (vault = '书库', goneVault?: string) => {
@@ -116,7 +117,7 @@ test('a folder that is reached by two paths, as in a snapshot of the disk, has a
   expect(look('快照')).toEqual(['甲:丁']);
 });
 
-test('the books of a vault that came from another computer are known by their names, unless they are others', () => {
+test('the books of a library that is not found are known by their names in another one, unless they are others', () => {
   copy('甲', '../新/甲');
   write('../新/乙', '另一本书的开头，跟它毫无关系。');
   rmSync(join(folder, '书库'), { recursive: true });
@@ -124,27 +125,9 @@ test('the books of a vault that came from another computer are known by their na
 });
 
 test.each([
-  ['here it keeps their past', '.', []],
-  ['on another computer they are in the vault that was copied there', '数据', ['甲:甲']],
-])('the disk with a vault is not there, and the writer chooses another one: %s', (_, data, shown) => {
-  const disk = join(folder, '盘');
-  mkdirSync(disk);
-  renameSync(join(folder, '书库'), join(disk, '书库'));
-  expect(look('盘/书库').sort()).toEqual(['甲:甲', '乙:乙'].sort());
-  cpSync(join(disk, '书库/甲'), join(folder, '新/甲'), { recursive: true });
-  renameSync(disk, join(folder, '抽屉'));
-  userData = join(folder, data);
-  if (userData !== folder) cpSync(join(folder, 'book-folders.json'), join(userData, 'book-folders.json'));
-  // Another book is opened first.
-  mkdirSync(join(folder, '别处/丁'), { recursive: true });
-  look('别处');
-  expect(look('新', join(disk, '书库'))).toEqual(shown);
-});
-
-test.each([
   ['does not know when a folder was made', 0n],
   ['knows it only to the hundredth of a second', 1_800_000_000_120_000_000n],
-])('on a disk that %s, a new book does not get the past of a deleted one', (_, birthtimeNs) => {
+])('on a disk that %s, books are known by their names, and a new one has no past', (_, birthtimeNs) => {
   const stat = vi.mocked(statSync).mockImplementation((path) => {
     if (!existsSync(path)) throw new Error('ENOENT');
     return { ino: 12n, birthtimeNs } as never;
@@ -163,5 +146,8 @@ test.each([
     expect(look()).toEqual(['乙:乙']);
     for (const store of stores) store.set(at('丁'), '《丁》');
   }
+  // The same disk, with another letter.
+  renameSync(join(folder, '书库'), join(folder, '盘'));
+  expect(look('盘', join(folder, '书库'))).toEqual(['丁:丁', '乙:乙']);
   stat.mockRestore();
 });

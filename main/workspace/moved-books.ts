@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import type { RenamePair } from '#shared/records/workspace';
 import { isPlainObject } from '#shared/values';
@@ -36,7 +36,7 @@ export class MovedBooks {
   readonly #nowhere: string;
 
   constructor(
-    private readonly userData: string,
+    userData: string,
     private readonly settings: AppSettingsStore,
   ) {
     this.#file = join(userData, 'book-folders.json');
@@ -46,7 +46,7 @@ export class MovedBooks {
   /**
    * To be called with the folders of all books that are known now. Where another folder has taken the place of one that
    * is nowhere, it was restored from a backup, unless its chapters are those of another book. The same is true of books
-   * whose names were in a vault that is gone for good.
+   * whose names were in `goneVault`, a vault that the writer has replaced because it was not found.
    */
   find(bookRoots: readonly string[], records: BookRecords, goneVault?: string): void {
     this.#finishStep(records);
@@ -61,22 +61,18 @@ export class MovedBooks {
     );
 
     for (const { to } of changed.filter(({ from }) => !from)) {
-      if (known.has(to)) {
-        if (isOtherBook(to, records.textsOf(to))) this.setAside(to, records);
-      } else if (goneVault && !this.#mayReturn(goneVault)) {
-        const from = join(goneVault, basename(to));
-        if (!existsSync(from) && !isOtherBook(to, records.textsOf(from))) this.follow([{ from, to }], records);
-      }
+      if (known.has(to) && isOtherBook(to, records.textsOf(to))) this.setAside(to, records);
     }
-    if (changed.length === 0) return;
-    const home = goneVault ? folderAt(this.userData) : undefined;
-    this.#note(Object.fromEntries(changed.map(({ to, folder }) => [to, folder ?? null])), { home });
-  }
-
-  /** Whether the disk with this folder may only be disconnected. Those of another computer don't come here. */
-  #mayReturn(path: string): boolean {
-    const { home } = this.#read();
-    return !existsSync(dirname(path)) && home !== undefined && home === folderAt(this.userData);
+    if (goneVault) {
+      const found = this.#load();
+      const isNew = (to: string) => !found.has(to) && records.textsOf(to).length === 0;
+      const byName = bookRoots.filter(isNew).map((to) => ({ from: join(goneVault, basename(to)), to }));
+      this.follow(
+        byName.filter(({ from, to }) => !isOtherBook(to, records.textsOf(from))),
+        records,
+      );
+    }
+    if (changed.length > 0) this.#note(Object.fromEntries(changed.map(({ to, folder }) => [to, folder ?? null])));
   }
 
   /** To be called when books have moved. Those that stood on the shelf by themselves still do. */
@@ -103,7 +99,7 @@ export class MovedBooks {
   }
 
   #move(step: Step, records: BookRecords): void {
-    this.#note({}, { step });
+    this.#note({}, step);
     this.#finishStep(records);
   }
 
@@ -132,21 +128,16 @@ export class MovedBooks {
     return new Map(Object.entries(this.#read().folders ?? {}));
   }
 
-  /**
-   * A file that cannot be parsed counts as empty. `home` is the program's own folder, by which it sees that it was brought
-   * to another computer.
-   */
-  #read(): { folders?: Record<string, string>; home?: string; step?: Step } {
+  /** A file that cannot be parsed counts as empty. */
+  #read(): { folders?: Record<string, string>; step?: Step } {
     const stored = readJson(this.#file);
     return isPlainObject(stored) ? stored : {};
   }
 
-  #note(changes: Folders, { home, step }: { home?: string; step?: Step } = {}): void {
-    const stored = this.#read();
-    const all = Object.entries({ ...stored.folders, ...changes });
+  #note(changes: Folders, step?: Step): void {
+    const all = Object.entries({ ...this.#read().folders, ...changes });
     const folders = Object.fromEntries(all.filter(([, folder]) => folder !== null));
-    home ??= stored.home ?? folderAt(this.userData);
-    atomicWriteJson(this.#file, { version: 1, home, folders, step });
+    atomicWriteJson(this.#file, { version: 1, folders, step });
   }
 }
 
