@@ -89,7 +89,7 @@ export class Followers {
   bookCreated(bookRoot: string): void {
     const root = canonicalizePath(bookRoot);
     followUp('a new book', () => {
-      this.movedBooks.setAside(root, this.#records);
+      this.movedBooks.setAside([root], this.#records);
       this.booksFound([root]);
     });
   }

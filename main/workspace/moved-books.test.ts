@@ -142,7 +142,7 @@ test.each([
   }
   // The program makes a book, the writer writes in it, deletes it, and makes another one.
   for (const _ of ['first', 'second']) {
-    new MovedBooks(userData, new AppSettingsStore(join(userData, 'settings.json'))).setAside(at('丁'), records);
+    new MovedBooks(userData, new AppSettingsStore(join(userData, 'settings.json'))).setAside([at('丁')], records);
     expect(look()).toEqual(['乙:乙']);
     for (const store of stores) store.set(at('丁'), '《丁》');
   }

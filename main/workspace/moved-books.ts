@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import type { RenamePair } from '#shared/records/workspace';
@@ -15,14 +16,8 @@ export interface BookRecords {
   textsOf(bookRoot: string): KeptText[];
 }
 
-/** By path, the folder whose records are stored for it. Those with null are forgotten. */
-type Folders = Record<string, string | null>;
-
-/** A step that is written down before it begins. After a crash in the middle of it it is done once more. */
-interface Step extends RenamePair {
-  /** What is true when it is done. */
-  folders: Folders;
-}
+/** Moves that are written down before they begin. After a crash in the middle of them they are done once more. */
+type Moving = (RenamePair & { folder?: string })[];
 
 /**
  * Versions, conversations and unsaved words are stored by the path of their book, but belong to its folder. So they
@@ -59,10 +54,11 @@ export class MovedBooks {
       changed.flatMap(({ from, to }) => (from ? [{ from, to }] : [])),
       records,
     );
-
-    for (const { to } of changed.filter(({ from }) => !from)) {
-      if (known.has(to) && isOtherBook(to, records.textsOf(to))) this.setAside(to, records);
-    }
+    const replaced = changed.flatMap(({ from, to }) => (!from && known.has(to) ? to : []));
+    this.setAside(
+      replaced.filter((to) => isOtherBook(to, records.textsOf(to))),
+      records,
+    );
     if (goneVault) {
       const found = this.#load();
       const isNew = (to: string) => !found.has(to) && records.textsOf(to).length === 0;
@@ -72,48 +68,55 @@ export class MovedBooks {
         records,
       );
     }
-    if (changed.length > 0) this.#note(Object.fromEntries(changed.map(({ to, folder }) => [to, folder ?? null])));
+    if (changed.length > 0) this.#note(changed.map(({ to, folder }) => [to, folder]));
   }
 
   /** To be called when books have moved. Those that stood on the shelf by themselves still do. */
   follow(moves: readonly RenamePair[], records: BookRecords): void {
-    for (const { from, to } of moves) {
-      // On many disks both are the same path when only the case of a letter differs.
-      if (from.toLowerCase() !== to.toLowerCase()) this.setAside(to, records);
+    // On many disks both are the same path when only the case of a letter differs.
+    const taken = moves.filter(({ from, to }) => from.toLowerCase() !== to.toLowerCase());
+    this.setAside(
+      taken.map(({ to }) => to),
+      records,
+    );
+    const known = this.#load();
+    const moving = moves.map(({ from, to }) => {
       const folder = folderAt(to);
-      const known = this.#load();
       // They may have been put aside just now, or the folder has moved more than once since anybody looked.
       const place = (folder && known.get(from) !== folder && placeLeftBy(folder, known)) || from;
-      this.#move({ from: place, to, folders: { [place]: null, [to]: folder ?? null } }, records);
-    }
+      return { from: place, to, folder };
+    });
+    this.#move(moving, records);
     const shown = moves.filter(({ from }) => forgetBook(this.settings, from));
     for (const { to } of shown) this.settings.addStandaloneBookPath(to);
   }
 
-  /** To be called before another book comes to this path, or when a new one was made there. */
-  setAside(bookRoot: string, records: BookRecords): void {
+  /** To be called before other books come to these paths, or when new ones were made there. */
+  setAside(bookRoots: readonly string[], records: BookRecords): void {
     this.#finishStep(records);
-    const folder = this.#load().get(bookRoot);
-    const elsewhere = join(this.#nowhere, (folder ?? new Date().toISOString()).replaceAll(':', '-'));
-    this.#move({ from: bookRoot, to: elsewhere, folders: { [elsewhere]: folder ?? null, [bookRoot]: null } }, records);
+    const known = this.#load();
+    const moving = bookRoots.map((from) => ({ from, to: join(this.#nowhere, randomUUID()), folder: known.get(from) }));
+    this.#move(moving, records);
   }
 
-  #move(step: Step, records: BookRecords): void {
-    this.#note({}, step);
+  /** All at once, because a vault may have hundreds of books. No path may be left by one and reached by another. */
+  #move(moving: Moving, records: BookRecords): void {
+    if (moving.length === 0) return;
+    this.#note([], moving);
     this.#finishStep(records);
   }
 
   #finishStep(records: BookRecords): void {
-    const { step } = this.#read();
-    if (!step) return;
-    records.move(step.from, step.to);
-    this.#note(step.folders);
+    const { moving } = this.#read();
+    if (!moving) return;
+    for (const { from, to } of moving) records.move(from, to);
+    this.#note(moving.flatMap(({ from, to, folder }) => [[from], [to, folder]]));
   }
 
   /** Whether these books were here when they were last looked for. */
   knows(bookRoots: readonly string[]): boolean {
     const known = this.#load();
-    return bookRoots.every((root) => known.get(root) === folderAt(root));
+    return bookRoots.every((root) => [undefined, known.get(root)].includes(folderAt(root)));
   }
 
   /** Where the book is that was at this path, if its folder only got another name. */
@@ -128,16 +131,17 @@ export class MovedBooks {
     return new Map(Object.entries(this.#read().folders ?? {}));
   }
 
-  /** A file that cannot be parsed counts as empty. */
-  #read(): { folders?: Record<string, string>; step?: Step } {
+  /** `folders` has, by path, the folder whose records are stored for it. A file that cannot be parsed counts as empty. */
+  #read(): { folders?: Record<string, string>; moving?: Moving } {
     const stored = readJson(this.#file);
     return isPlainObject(stored) ? stored : {};
   }
 
-  #note(changes: Folders, step?: Step): void {
-    const all = Object.entries({ ...this.#read().folders, ...changes });
-    const folders = Object.fromEntries(all.filter(([, folder]) => folder !== null));
-    atomicWriteJson(this.#file, { version: 1, folders, step });
+  /** Paths without a folder are forgotten. */
+  #note(changes: (readonly [path: string, folder?: string])[], moving?: Moving): void {
+    // What is undefined is left out of the file.
+    const folders = { ...this.#read().folders, ...Object.fromEntries(changes) };
+    atomicWriteJson(this.#file, { version: 1, folders, moving });
   }
 }
 
