@@ -161,10 +161,14 @@ const placeLeftBy = (folder: string | undefined, known: ReadonlyMap<string, stri
 /** Whether a folder has other texts in the places of these, and nowhere a paragraph of them. */
 function isOtherBook(bookRoot: string, kept: readonly KeptText[]): boolean {
   const before = new Set(kept.flatMap(({ content }) => paragraphs(content)));
-  const now = kept.flatMap(({ relPath }) =>
-    paragraphs(attempt(() => readFileSync(join(bookRoot, relPath), 'utf8')) ?? ''),
-  );
-  return before.size > 0 && now.length > 0 && !now.some((paragraph) => before.has(paragraph));
+  let hasOthers = false;
+  for (const { relPath } of kept) {
+    const now = paragraphs(attempt(() => readFileSync(join(bookRoot, relPath), 'utf8')) ?? '');
+    // For the same book one chapter is enough; the disk may be slow.
+    if (now.some((paragraph) => before.has(paragraph))) return false;
+    hasOthers ||= now.length > 0;
+  }
+  return hasOthers && before.size > 0;
 }
 
 /** Those that are long enough to be in one book only. */
