@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import type { RenamePair } from '#shared/records/workspace';
 import { isPlainObject } from '#shared/values';
 import { attempt } from '../attempt';
-import { atomicWriteJson, readJson } from '../files';
+import { atomicWriteJson, readDocumentText, readJson } from '../files';
 import type { KeptText } from '../ground';
 import type { AppSettingsStore } from '../settings';
 import { forgetBook } from './bookshelf/shelf';
@@ -163,7 +163,7 @@ function isOtherBook(bookRoot: string, kept: readonly KeptText[]): boolean {
   const before = new Set(kept.flatMap(({ content }) => paragraphs(content)));
   let hasOthers = false;
   for (const { relPath } of kept) {
-    const now = paragraphs(attempt(() => readFileSync(join(bookRoot, relPath), 'utf8')) ?? '');
+    const now = paragraphs(attempt(() => readDocumentText(join(bookRoot, relPath), relPath)) ?? '');
     // For the same book one chapter is enough; the disk may be slow.
     if (now.some((paragraph) => before.has(paragraph))) return false;
     hasOthers ||= now.length > 0;
