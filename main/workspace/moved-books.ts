@@ -46,7 +46,9 @@ export class MovedBooks {
   find(bookRoots: readonly string[], records: BookRecords, goneVault?: string): void {
     this.#finishStep(records);
     const known = this.#load();
-    const changed = [...new Set(bookRoots)]
+    // One that is on the shelf may be open, too.
+    const books = [...new Set(bookRoots)];
+    const changed = books
       .map((to) => ({ to, folder: folderAt(to) }))
       .filter(({ to, folder }) => folder && known.get(to) !== folder)
       .map(({ to, folder }) => ({ to, folder, from: placeLeftBy(folder, known) }));
@@ -62,7 +64,7 @@ export class MovedBooks {
     if (goneVault) {
       const found = this.#load();
       const isNew = (to: string) => !found.has(to) && records.textsOf(to).length === 0;
-      const byName = bookRoots.filter(isNew).map((to) => ({ from: join(goneVault, basename(to)), to }));
+      const byName = books.filter(isNew).map((to) => ({ from: join(goneVault, basename(to)), to }));
       this.follow(
         byName.filter(({ from, to }) => !isOtherBook(to, records.textsOf(from))),
         records,
