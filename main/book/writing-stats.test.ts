@@ -38,7 +38,7 @@ test("today's words go with a renamed book, and a new one does not inherit them"
   await look(5000);
   stats.moveBook(folder, '新');
   expect(await look(5600, undefined, '新')).toEqual([600, 15]);
-  stats.moveBook('新');
+  stats.moveBook('新', '别处');
   await look(0, undefined, '新');
   expect(await look(300, undefined, '新')).toEqual([300, 8]);
 });

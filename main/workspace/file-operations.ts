@@ -29,7 +29,7 @@ export function registerFileCrudIpcHandlers(
       'assertExpectedActiveRoot' | 'buildSnapshotForSender' | 'broadcastWorkspaceChanged' | 'followMovedBooks'
     > & { readonly selfWriteTracker: Pick<WorkspaceSelfWriteTracker, 'record'> };
     windows: SenderScopes & Pick<MainWindowManager, 'openPopoutWindow'>;
-    followers: Omit<Followers, 'bookMoved' | 'workspaceClosed' | 'knowledgeChosen'>;
+    followers: Omit<Followers, 'booksFound' | 'workspaceClosed' | 'knowledgeChosen'>;
   },
 ): void {
   const { runtime, windows, followers } = deps;
