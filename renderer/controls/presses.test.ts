@@ -52,6 +52,18 @@ test.each([
   expect([isHeard(first, false), isHeard(then, true)]).toEqual([true, goesOn]);
 });
 
+test.each([
+  ['Backspace', true],
+  // It would send the message whose last word it has just ended.
+  ['Enter', false],
+])('%s that is held when an input method has nothing more to do with it goes on: %j', (code, goesOn) => {
+  const press = (keys: KeyboardEventInit) =>
+    element('text').dispatchEvent(new KeyboardEvent('keydown', { code, cancelable: true, bubbles: true, ...keys }));
+  press({ key: 'Escape' });
+  press({ key: 'Process', isComposing: true });
+  expect(press({ key: code, repeat: true })).toBe(goesOn);
+});
+
 test('what was pressed gets the click though it has moved, unless the hand has left it', () => {
   const clicked = vi.fn();
   element('next').onclick = clicked;

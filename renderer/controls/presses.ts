@@ -42,9 +42,11 @@ export function pressOnce(): void {
 
   let goesOnIn: EventTarget | null = null;
   const keyPressed = (event: KeyboardEvent) => {
-    const { key, target, repeat, ctrlKey, metaKey } = event;
+    const { target, repeat, isComposing, ctrlKey, metaKey } = event;
+    // As long as an input method takes the key, it has no other name.
+    const key = event.key === 'Process' ? event.code : event.key;
     if (!['Enter', 'Escape', 'Delete', 'Backspace'].includes(key)) return;
-    const isCommand = ctrlKey || metaKey || !(target as Element).matches(`${TEXT}, ${REPEATING}`);
+    const isCommand = isComposing || ctrlKey || metaKey || !(target as Element).matches(`${TEXT}, ${REPEATING}`);
     if (!repeat) goesOnIn = key === 'Escape' || (key === 'Enter' && isCommand) ? null : target;
     else if (target !== goesOnIn) refuse(event);
   };
