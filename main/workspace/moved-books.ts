@@ -121,12 +121,15 @@ export class MovedBooks {
     return bookRoots.every((root) => [undefined, known.get(root)].includes(folderAt(root)));
   }
 
-  /** Where the book is that was at this path, if its folder only got another name. */
-  findRenamed(bookRoot: string): string | undefined {
-    const folder = this.#load().get(bookRoot);
-    if (!folder || folderAt(bookRoot) === folder) return undefined;
-    const beside = attempt(() => readdirSync(dirname(bookRoot))) ?? [];
-    return beside.map((name) => join(dirname(bookRoot), name)).find((path) => folderAt(path) === folder);
+  /** Where those of these books are whose folders only got other names. */
+  findRenamed(bookRoots: readonly string[]): string[] {
+    const known = this.#load();
+    return bookRoots.flatMap((root) => {
+      const folder = known.get(root);
+      if (!folder || folderAt(root) === folder) return [];
+      const beside = attempt(() => readdirSync(dirname(root))) ?? [];
+      return beside.map((name) => join(dirname(root), name)).find((path) => folderAt(path) === folder) ?? [];
+    });
   }
 
   #load(): Map<string, string> {
