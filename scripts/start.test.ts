@@ -39,6 +39,19 @@ test('an update takes no files away from the running program', async () => {
   lock?.release();
 });
 
+test.each([
+  ['built', 0],
+  ['loaded', 1],
+])('a program that cannot be %s after a broken off update gets all its packages the next time', async (_, code) => {
+  write('node_modules/.quilvane-lock.json', '');
+  if (code !== 0) write('dist/.built', '');
+  write('dist/main/main.js', 'import "half-a-package"');
+  write('tools/npm', `#!/bin/sh\n[ "$1" = --version ] && exit\necho "npm $1"\n[ "$1" != ci ] && exit ${code}\n`, 0o755);
+  const env = { PATH: `${join(folder, 'tools')}${delimiter}${process.env.PATH}` };
+  expect(await start(env)).toContain('无法准备程序');
+  expect(await start(env)).toContain('npm ci');
+});
+
 test('whoever cannot install the packages of an update goes on with the version from before', async () => {
   write('node_modules/.quilvane-lock.json', '{}');
   write('node_modules/former/index.js', 'console.log("the former version")');
