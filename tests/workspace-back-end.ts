@@ -45,10 +45,6 @@ export class FakeBackEnd extends HeldBridge {
     };
   }
 
-  #draftOf(relPath: string): number {
-    return this.drafts.findIndex((draft) => draft.workspaceRoot === this.root && draft.relPath === relPath);
-  }
-
   readonly #operations: Back = {
     'workspace:getSettings': () => ({ theme: 'harebloom', autoSaveEnabled: true }) as AppSettings,
     'workspace:open': (root) => {
@@ -70,22 +66,29 @@ export class FakeBackEnd extends HeldBridge {
       return saved;
     },
     'drafts:listForWorkspace': (root) =>
-      this.drafts.filter(
-        ({ workspaceRoot, relPath, content }) =>
-          workspaceRoot === root && content !== this.workspaces[workspaceRoot]?.[relPath],
+      structuredClone(
+        this.drafts.filter(
+          ({ workspaceRoot, relPath, content }) =>
+            workspaceRoot === root && content !== this.workspaces[workspaceRoot]?.[relPath],
+        ),
       ),
     'drafts:save': (draft) => {
       this.#check(draft.workspaceRoot);
       const entry = { ...draft, workspaceRoot: draft.workspaceRoot ?? this.root!, updatedAt: '' };
-      const known = this.#draftOf(draft.relPath);
+      const known = this.drafts.findIndex(({ id }) => id === draft.id);
       this.drafts.splice(known < 0 ? this.drafts.length : known, 1, entry);
       return entry;
     },
-    'drafts:clear': ({ workspaceRoot, relPath }) => {
-      this.#check(workspaceRoot);
-      const at = this.#draftOf(relPath);
+    'drafts:clear': ({ id }) => {
+      const at = this.drafts.findIndex((draft) => draft.id === id);
       if (at >= 0) this.drafts.splice(at, 1);
       return { cleared: at >= 0 };
+    },
+    'drafts:take': ({ id, newId }) => {
+      const draft = this.drafts.find((draft) => draft.id === id);
+      if (draft) this.#operations['drafts:clear']!({ id: newId });
+      if (draft) draft.id = newId;
+      return { taken: draft !== undefined };
     },
     'file:read': (sent) => {
       const { relPath, workspaceRoot } = typeof sent === 'string' ? { relPath: sent } : sent;
@@ -103,7 +106,7 @@ export class FakeBackEnd extends HeldBridge {
       this.#files[relPath] = content;
       return { relPath, snapshot: this.snapshot()! };
     },
-    'file:write': ({ relPath, content, expectedHash, mustBeNew, workspaceRoot, endsDraft }) => {
+    'file:write': ({ relPath, content, expectedHash, mustBeNew, workspaceRoot, draftId }) => {
       this.#check(workspaceRoot);
       const onDisk = this.#files[relPath];
       const isOther = expectedHash !== undefined && (onDisk === undefined || hash(onDisk) !== expectedHash);
@@ -112,7 +115,7 @@ export class FakeBackEnd extends HeldBridge {
         throw Object.assign(refusal, { code: 'CONFLICT' });
       }
       this.#files[relPath] = content;
-      if (endsDraft) this.#operations['drafts:clear']!({ workspaceRoot, relPath });
+      if (draftId) this.#operations['drafts:clear']!({ id: draftId });
       return { relPath, contentHash: hash(content), mtimeMs: 0, size: content.length };
     },
     'file:delete': (sent) => {
@@ -120,7 +123,8 @@ export class FakeBackEnd extends HeldBridge {
       this.#check(workspaceRoot);
       if (!(relPath in this.#files)) throw new Error(`找不到待删除条目: ${relPath}`);
       delete this.#files[relPath];
-      this.#operations['drafts:clear']!({ workspaceRoot: this.root!, relPath });
+      const gone = this.drafts.filter((draft) => draft.workspaceRoot === this.root && draft.relPath === relPath);
+      for (const { id } of gone) this.#operations['drafts:clear']!({ id });
       return { relPath, snapshot: this.snapshot()! };
     },
     'file:rename': ({ relPath, newName, workspaceRoot }) => {

@@ -41,12 +41,13 @@ export function registerFileCrudIpcHandlers(
       return readWorkspaceFile(access.workspaceRoot, relPath, access);
     },
 
-    'file:write': ({ relPath, content, expectedHash, mustBeNew, workspaceRoot, endsDraft }, { pageId }) => {
+    'file:write': ({ relPath, content, expectedHash, mustBeNew, workspaceRoot, draftId }, { pageId }) => {
       const access = resolveAuthorizedFileAccess(windows, pageId, 'write', relPath, workspaceRoot);
       const { restrictToDir, workspaceRoot: root } = access;
       if (expectedHash) followers.beforeDocumentSaved(root, normalizeWorkspaceRelPath(relPath), expectedHash);
       const written = writeWorkspaceFile(root, relPath, content, { expectedHash, mustBeNew, restrictToDir });
-      if (endsDraft) followers.documentSaved(root, written.relPath, pageId);
+      const hashes = { from: expectedHash, to: written.contentHash };
+      if (draftId) followers.draftSaved(draftId, join(root, written.relPath), pageId, hashes);
       runtime.selfWriteTracker.record(root, written.relPath, written.contentHash);
       runtime.broadcastWorkspaceChanged([{ type: 'change', relPath: written.relPath, workspaceRoot: root }], pageId);
       return written;

@@ -29,8 +29,8 @@ export class Followers {
    * The page could do this itself, but after a crash between the save and its next request the old text would be
    * offered again.
    */
-  documentSaved(workspaceRoot: string, relPath: string, pageId: number): void {
-    this.#tell('documentSaved', workspaceRoot, relPath, pageId);
+  draftSaved(...details: Details<'draftSaved'>): void {
+    this.#tell('draftSaved', ...details);
   }
 
   entryDeleted(workspaceRoot: string, relPath: string): void {

@@ -28,7 +28,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   bridge = new HeldBridge();
   const clean = { content: '', dirty: false, loading: false, saving: false };
-  buffer = { identity: Symbol('document'), relPath: '正文/1.md', name: '1.md', ...clean };
+  buffer = { identity: 'document', relPath: '正文/1.md', name: '1.md', ...clean };
 });
 afterEach(() => {
   end();
@@ -36,7 +36,7 @@ afterEach(() => {
 });
 
 test('a draft is written after a pause, and every four seconds while nobody pauses', () => {
-  end = keepDrafts(document, '/书');
+  end = keepDrafts(document);
   type('一');
   vi.advanceTimersByTime(1199);
   expect(drafts()).toEqual([]);
@@ -51,7 +51,7 @@ test('a draft is written after a pause, and every four seconds while nobody paus
 });
 
 test('a clock that is set back does not put off the next draft', () => {
-  end = keepDrafts(document, '/书');
+  end = keepDrafts(document);
   type('一');
   vi.setSystemTime(Date.now() - 3_600_000);
   for (let second = 0.5; second <= 4; second += 0.5) {
@@ -65,19 +65,19 @@ test('a draft that found no room is written once there is some', async () => {
   bridge.back['drafts:save'] = () => {
     throw new Error('磁盘空间已满');
   };
-  end = keepDrafts(document, '/书');
+  end = keepDrafts(document);
   type('一');
   await vi.advanceTimersByTimeAsync(2400);
   expect(drafts()).toEqual(['一', '一']);
 });
 
 test('a pane that goes writes its draft at once, unless the text was saved or dropped', () => {
-  end = keepDrafts(document, '/书');
+  end = keepDrafts(document);
   type('一');
   end();
   expect(drafts()).toEqual(['一']);
 
-  end = keepDrafts(document, '/书');
+  end = keepDrafts(document);
   change({ content: '', dirty: false });
   end();
   expect(drafts()).toEqual(['一']);
@@ -152,4 +152,21 @@ test.each([
   type('一二');
   await vi.advanceTimersByTimeAsync(10_000);
   expect(save).not.toHaveBeenCalled();
+});
+
+test('a draft that was refused once is not put off by typing on', async () => {
+  let refusals = 1;
+  const kept: number[] = [];
+  const start = performance.now();
+  bridge.back['drafts:save'] = (draft) => {
+    if (refusals-- > 0) throw new Error('副窗口仅允许访问绑定文件的草稿');
+    kept.push(performance.now() - start);
+    return { ...draft, workspaceRoot: '', updatedAt: '' };
+  };
+  end = keepDrafts(document);
+  for (let i = 0; i < 20; i++) {
+    type('字'.repeat(i + 1));
+    await vi.advanceTimersByTimeAsync(500);
+  }
+  expect(kept[0]).toBeLessThan(5500);
 });

@@ -118,24 +118,6 @@ test('what was typed in a side pane is kept from a crash, also for a writer who 
   expect(backEnd.drafts).toMatchObject([{ relPath: CHAPTER, content: '一甲' }]);
 });
 
-test('a crash draft that is still on offer stays while its document is written in', async () => {
-  const draft = { workspaceRoot: '/书', relPath: CHAPTER, content: '救回的', updatedAt: '' };
-  backEnd.drafts.push(draft);
-  useWorkspaceStore.setState({ recoverableDrafts: [draft] });
-  await show({ relPath: CHAPTER });
-  await type(views()[0]!, '甲');
-  await show();
-  expect(backEnd.drafts).toMatchObject([{ content: '救回的' }]);
-});
-
-test('it gives way to what is typed in a side pane, which nothing else keeps until the pane is left', async () => {
-  const draft = { workspaceRoot: '/书', relPath: CHAPTER, content: '救回的', updatedAt: '' };
-  useWorkspaceStore.setState({ recoverableDrafts: [draft] });
-  await show({ relPath: CHAPTER, isSecondary: true });
-  await type(views()[0]!, '甲');
-  await vi.waitFor(() => expect(backEnd.drafts).toMatchObject([{ content: '一甲' }]), 3000);
-});
-
 test('a document that is dropped here on its way to the board leaves no file name in the text', async () => {
   await show({ relPath: CHAPTER });
   const types = [FILE_DND_MIME, 'text/plain'];

@@ -1,6 +1,8 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { fileNameOf } from '#shared/document-file';
 import { allSettled } from '../../tests/held-bridge';
 import { FakeBackEnd } from '../../tests/workspace-back-end';
+import { allocatePreservedDraftKey } from './workspace/shift-buffers';
 
 let backEnd: FakeBackEnd;
 let store: typeof import('./workspace-store')['useWorkspaceStore'];
@@ -361,6 +363,7 @@ test('a draft whose document cannot be read stays on offer', async () => {
   state().requestCloseTab('正文/1.md');
   store.setState({
     recoverableDrafts: ['正文/1.md', '正文/2.md'].map((relPath) => ({
+      id: relPath,
       workspaceRoot: '/a',
       relPath,
       content: '草稿',
@@ -375,7 +378,7 @@ test('a draft whose document cannot be read stays on offer', async () => {
 });
 
 test('a draft whose document was deleted elsewhere brings the document back', async () => {
-  backEnd.drafts.push({ workspaceRoot: '/a', relPath: '正文/3.md', content: '仅存的', updatedAt: '' });
+  backEnd.drafts.push({ id: 'left', workspaceRoot: '/a', relPath: '正文/3.md', content: '仅存的', updatedAt: '' });
   await state().openWorkspace('/a');
   await state().restoreAllRecoverableDrafts();
   expect(backEnd.workspaces['/a']!['正文/3.md']).toBe('仅存的');
@@ -403,7 +406,7 @@ test('a document deleted elsewhere can be saved once its writer was told, but no
 test('drafts are on offer before their documents can be written in', async () => {
   const session = { activeBookId: '.', openRelPaths: ['正文/1.md'], activeRelPath: null, viewStates: {} };
   backEnd.sessions['/b'] = { ...session, workspaceRoot: '/b', updatedAt: '' };
-  backEnd.drafts.push({ workspaceRoot: '/b', relPath: '正文/1.md', content: '救回的', updatedAt: '' });
+  backEnd.drafts.push({ id: 'left', workspaceRoot: '/b', relPath: '正文/1.md', content: '救回的', updatedAt: '' });
   const release = backEnd.hold('file:read');
   const opened = state().openWorkspace('/b');
   await vi.waitFor(() => expect(state().openFiles['正文/1.md']?.loading).toBe(true));
@@ -412,26 +415,87 @@ test('drafts are on offer before their documents can be written in', async () =>
   await opened;
 });
 
+test('of two drafts of a document, the newer one comes back in it, and the other in a document beside it', async () => {
+  const left = { workspaceRoot: '/a', relPath: '正文/1.md', updatedAt: '' };
+  backEnd.drafts.push({ ...left, id: 'newer', content: '新的' }, { ...left, id: 'older', content: '旧的' });
+  await state().openWorkspace('/a');
+  await state().restoreAllRecoverableDrafts();
+  expect(text('正文/1.md')).toBe('新的');
+  expect(backEnd.workspaces['/a']!['正文/1（未保存草稿）.md']).toBe('旧的');
+  expect(state().recoverableDrafts).toEqual([]);
+  await vi.waitFor(() => expect(backEnd.drafts).toMatchObject([{ id: state().openFiles['正文/1.md']!.identity }]));
+});
+
+test('a text beside a document with the longest of names gets one that a disk takes', () => {
+  const relPath = allocatePreservedDraftKey(`正文/${'长'.repeat(84)}.md`, new Set());
+  expect(new TextEncoder().encode(fileNameOf(relPath)).length).toBeLessThan(256);
+});
+
+test('of two drafts of a deleted document, the newer one becomes its text', async () => {
+  const left = { workspaceRoot: '/a', relPath: '正文/3.md', updatedAt: '' };
+  backEnd.drafts.push({ ...left, id: 'newer', content: '新的' }, { ...left, id: 'older', content: '旧的' });
+  await state().openWorkspace('/a');
+  await state().restoreAllRecoverableDrafts();
+  expect(text('正文/3.md')).toBe('新的');
+  expect(backEnd.workspaces['/a']).toMatchObject({ '正文/3.md': '新的', '正文/3（未保存草稿）.md': '旧的' });
+});
+
+test('a draft that was put in a document beside its own is not offered after a crash in that moment', async () => {
+  const left = { workspaceRoot: '/a', relPath: '正文/1.md', updatedAt: '' };
+  backEnd.drafts.push({ ...left, id: 'newer', content: '新的' }, { ...left, id: 'older', content: '旧的' });
+  await state().openWorkspace('/a');
+  backEnd.hold('drafts:clear');
+  await state().restoreAllRecoverableDrafts();
+  expect(backEnd.back['drafts:listForWorkspace']!('/a')).toMatchObject([{ content: '新的' }]);
+});
+
+test('what was stored once more while its document was being deleted is not offered', async () => {
+  state().updateFileContent('正文/1.md', '改了');
+  const { identity: id } = state().openFiles['正文/1.md']!;
+  const remove = backEnd.back['file:delete']!;
+  backEnd.back['file:delete'] = (sent) => {
+    const answer = remove(sent);
+    backEnd.drafts.push({ id, workspaceRoot: '/a', relPath: '正文/1.md', content: '改了', updatedAt: '' });
+    return answer;
+  };
+  await state().deleteEntry('正文/1.md');
+  await vi.waitFor(() => expect(backEnd.drafts).toEqual([]));
+});
+
+test('a draft that is restored while its document is being renamed comes back in it', async () => {
+  backEnd.drafts.push({ id: 'left', workspaceRoot: '/a', relPath: '正文/2.md', content: '救回的', updatedAt: '' });
+  await state().openWorkspace('/a');
+  const release = backEnd.hold('file:rename');
+  const renamed = state().renameEntry('正文/2.md', '3.md');
+  const restored = state().restoreAllRecoverableDrafts();
+  release();
+  await Promise.all([renamed, restored]);
+  expect(text('正文/3.md')).toBe('救回的');
+  expect(Object.keys(backEnd.workspaces['/a']!).sort()).toEqual(['正文/1.md', '正文/3.md']);
+});
+
 test('a draft that was passed over outlives the saves of its document', async () => {
-  backEnd.drafts.push({ workspaceRoot: '/a', relPath: '正文/1.md', content: '救回的', updatedAt: '' });
+  backEnd.drafts.push({ id: 'left', workspaceRoot: '/a', relPath: '正文/1.md', content: '救回的', updatedAt: '' });
   await state().openWorkspace('/a');
   await state().openFile('正文/1.md');
   state().updateFileContent('正文/1.md', '新写的');
   expect(await state().saveFile('正文/1.md')).toBe(true);
-  await vi.waitFor(() => expect(backEnd.count('drafts:save')).toBe(1));
+  await vi.waitFor(() => expect(backEnd.count('drafts:clear')).toBe(1));
   expect(backEnd.drafts).toMatchObject([{ content: '救回的' }]);
 });
 
 test('text that was undone is not offered as a draft', async () => {
   state().updateFileContent('正文/1.md', '写错了');
-  backEnd.drafts.push({ workspaceRoot: '/a', relPath: '正文/1.md', content: '写错了', updatedAt: '' });
+  const id = state().openFiles['正文/1.md']!.identity;
+  backEnd.drafts.push({ id, workspaceRoot: '/a', relPath: '正文/1.md', content: '写错了', updatedAt: '' });
   state().updateFileContent('正文/1.md', '一');
   await vi.waitFor(() => expect(backEnd.drafts).toEqual([]));
 });
 
 test('text that an earlier version has replaced is not offered as a draft', async () => {
   state().updateFileContent('正文/1.md', '改坏了');
-  backEnd.drafts.push({ workspaceRoot: '/a', relPath: '正文/1.md', content: '改坏了', updatedAt: '' });
+  const id = state().openFiles['正文/1.md']!.identity;
+  backEnd.drafts.push({ id, workspaceRoot: '/a', relPath: '正文/1.md', content: '改坏了', updatedAt: '' });
   backEnd.workspaces['/a']!['正文/1.md'] = '从前';
   state().syncRestoredFileContent('正文/1.md', '从前', '#从前');
   await vi.waitFor(() => expect(backEnd.drafts).toEqual([]));

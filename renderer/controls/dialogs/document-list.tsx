@@ -4,7 +4,7 @@ import { Warning } from '#icon/Warning';
 
 interface DocumentListProps {
   label: string;
-  documents: { relPath: string; title: ReactNode; note: ReactNode }[];
+  documents: { key: string; title: ReactNode; note: ReactNode }[];
 }
 
 /** The documents that a dialog is about. */
@@ -12,8 +12,8 @@ export function DocumentList({ label, documents }: DocumentListProps) {
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is scrolled with the keyboard.
     <ul className="document-list" aria-label={label} tabIndex={0}>
-      {documents.map(({ relPath, title, note }) => (
-        <li key={relPath}>
+      {documents.map(({ key, title, note }) => (
+        <li key={key}>
           <Warning className="icon" />
           <span>
             <b>{title}</b>

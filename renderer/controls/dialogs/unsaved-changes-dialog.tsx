@@ -64,7 +64,7 @@ export function UnsavedChangesDialog({ files, error, ...props }: UnsavedChangesD
       {files.length > 0 && (
         <DocumentList
           label="未保存文档列表"
-          documents={files.map(({ relPath, name }) => ({ relPath, title: name, note: relPath }))}
+          documents={files.map(({ relPath, name }) => ({ key: relPath, title: name, note: relPath }))}
         />
       )}
       <ErrorNote>{error}</ErrorNote>

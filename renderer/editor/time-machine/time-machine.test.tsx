@@ -18,7 +18,7 @@ const version = (content: string): TimeMachineSnapshotContent => ({
   createdAt: '2024-06-01T00:00:00Z',
   content,
 });
-const open = (content: string, identity = Symbol()) => ({ identity, content }) as PaneBuffer;
+const open = (content: string, identity: string = crypto.randomUUID()) => ({ identity, content }) as PaneBuffer;
 
 let bridge: HeldBridge;
 let root: Root;

@@ -50,13 +50,15 @@ export function shiftOpenBuffersBatch(
   };
 }
 
-function allocatePreservedDraftKey(basePath: string, occupied: ReadonlySet<string>): string {
+export function allocatePreservedDraftKey(basePath: string, occupied: ReadonlySet<string>): string {
   const folder = basePath.slice(0, basePath.lastIndexOf('/') + 1);
   const name = basePath.slice(folder.length);
   const dot = name.includes('.') ? name.lastIndexOf('.') : name.length;
+  // No name may be longer than 255 bytes.
+  const start = folder + [...name.slice(0, dot)].slice(0, 55).join('');
   for (let i = 1; i < 1000; i++) {
     const suffix = i === 1 ? '（未保存草稿）' : `（未保存草稿_${i}）`;
-    const candidate = folder + name.slice(0, dot) + suffix + name.slice(dot);
+    const candidate = start + suffix + name.slice(dot);
     if (!occupied.has(candidate)) return candidate;
   }
   return `${basePath}.unsaved-${Date.now()}`;

@@ -73,8 +73,8 @@ export function DraftRecoveryModal() {
 
 const KEPT_AT = { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const;
 
-const describe = ({ relPath, content, updatedAt }: DraftRecoveryEntry) => ({
-  relPath,
+const describe = ({ id, relPath, content, updatedAt }: DraftRecoveryEntry) => ({
+  key: id,
   title: `${fileNameOf(relPath)} · ${formatCount(content.length)} 字符`,
   note: relPath + keptAt(updatedAt),
 });

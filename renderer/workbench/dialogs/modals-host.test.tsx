@@ -88,7 +88,13 @@ test('a letter typed as soon as a dialog has the keys replaces the name that it 
   act(() => useOverlayStore.setState({ promptDialog: null }));
 });
 
-const draft = (relPath: string) => ({ workspaceRoot: '/书', relPath, content: '临走写的', updatedAt: `? ${relPath}` });
+const draft = (relPath: string) => ({
+  id: relPath,
+  workspaceRoot: '/书',
+  relPath,
+  content: '临走写的',
+  updatedAt: `? ${relPath}`,
+});
 
 test('drafts that could not be restored stay on offer, and so do those of a dialog that was only closed', async () => {
   backEnd.back['file:create'] = () => {

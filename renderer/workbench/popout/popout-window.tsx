@@ -70,7 +70,7 @@ function Editor({ popout }: { popout: PopoutDocument }) {
 const showFlash = (message: string) => flashStatus(message, 2400);
 
 function DraftBanner({ popout }: { popout: PopoutDocument }) {
-  const draft = useStore(popout, (state) => state.recoverableDraft);
+  const draft = useStore(popout, (state) => state.recoverableDrafts?.[0]);
   const { restoreDraft, discardDraft } = popout.getState();
   return (
     draft && (
