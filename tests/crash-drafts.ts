@@ -45,8 +45,8 @@ export class CrashDrafts {
   /** All that is stored for a book, whether it is offered or not. */
   stored = (root: string) => this.#follower.textsOf!(root);
 
-  saved(root: string, { relPath, draftId, expectedHash: from }: Sent<'file:write'>, to: string, pageId: number): void {
-    if (draftId) this.#follower.draftSaved!(draftId, join(root, relPath), pageId, { from, to });
+  saved(root: string, { relPath, draftId }: Sent<'file:write'>, pageId: number): void {
+    if (draftId) this.#follower.draftSaved!(draftId, join(root, relPath), pageId);
   }
 
   renamed(root: string, pair: RenamePair): void {

@@ -208,9 +208,9 @@ export class SlowBackEnd extends FakeBackEnd {
     const root = this.root!;
     const handle = (back as Record<string, (sent: unknown) => unknown>)[channel]!;
     const data = this.#renameBook(channel, sent) ?? this.#withVault(() => handle(sent));
-    const { relPath, oldRelPath, newRelPath, contentHash } = (data ?? {}) as Record<string, string>;
+    const { relPath, oldRelPath, newRelPath } = (data ?? {}) as Record<string, string>;
     this.#writeBooks();
-    if (channel === 'file:write') this.#drafts.saved(root, sent as Sent<'file:write'>, contentHash!, pageId);
+    if (channel === 'file:write') this.#drafts.saved(root, sent as Sent<'file:write'>, pageId);
     if (channel === 'file:delete') this.#drafts.deleted(root, relPath!);
     if (channel === 'file:rename') {
       const pair = { from: oldRelPath!, to: newRelPath! };

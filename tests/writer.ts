@@ -232,7 +232,8 @@ export class Writer {
       const { openFiles } = this.state;
       this.atStake = unsavedModal.files.flatMap(({ relPath }) => unsavedWords(openFiles[relPath]!));
     });
-    useWorkspaceStore.subscribe(({ openFiles }, before) => {
+    useWorkspaceStore.subscribe(({ openFiles, recoverableDrafts }, before) => {
+      if (recoverableDrafts.length === 0) this.putOff = '';
       if (openFiles === before.openFiles) return;
       const known = Object.values(before.openFiles);
       for (const buffer of Object.values(openFiles)) {
@@ -244,11 +245,9 @@ export class Writer {
     });
   }
 
-  /** A text that was put back from a draft takes the place of the one on the disk. */
+  /** A text that was put back from a draft may be older than the one on the disk, which must not get lost over it. */
   noticeRecovered(now: OpenFileBuffer, before?: OpenFileBuffer): void {
     if (!now.recoveredFromDraft || before?.recoveredFromDraft) return;
-    const kept = wordsOf(now.content);
-    this.letGo(now.savedContent.split(' ').filter((word) => !kept.has(word)));
     this.changedElsewhere.add(now.content.slice(0, 2));
   }
 

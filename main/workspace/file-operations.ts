@@ -46,8 +46,7 @@ export function registerFileCrudIpcHandlers(
       const { restrictToDir, workspaceRoot: root } = access;
       if (expectedHash) followers.beforeDocumentSaved(root, normalizeWorkspaceRelPath(relPath), expectedHash);
       const written = writeWorkspaceFile(root, relPath, content, { expectedHash, mustBeNew, restrictToDir });
-      const hashes = { from: expectedHash, to: written.contentHash };
-      if (draftId) followers.draftSaved(draftId, join(root, written.relPath), pageId, hashes);
+      if (draftId) followers.draftSaved(draftId, join(root, written.relPath), pageId);
       runtime.selfWriteTracker.record(root, written.relPath, written.contentHash);
       runtime.broadcastWorkspaceChanged([{ type: 'change', relPath: written.relPath, workspaceRoot: root }], pageId);
       return written;

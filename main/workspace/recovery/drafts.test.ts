@@ -71,19 +71,6 @@ test('a text that two windows were given is offered once', () => {
   expect(readdirSync(join(folder, 'draft-recovery'))).toHaveLength(1);
 });
 
-test('a draft that waits goes on from what is saved meanwhile, one that is being written elsewhere does not', () => {
-  const [saving, writing] = [1, 2];
-  const draft = { workspaceRoot: book, relPath: 'a.md', baseContentHash: '一' };
-  drafts.saveDraft({ ...draft, id: 'elsewhere', content: '副' }, writing);
-  drafts.saveDraft({ ...draft, id: 'replaced', content: '先前的' }, saving);
-  const { id, ...left } = { ...draft, id: 'left', content: '丢了的', updatedAt: '2026-12-01T00:00:00.000Z' };
-  write(join(folder, 'draft-recovery', `${id}.json`), JSON.stringify(left));
-  drafts.draftSaved('own', saving, join(book, 'a.md'), { from: '一', to: '二' });
-  drafts.draftSaved('own', saving, join(book, 'a.md'), { from: '二', to: '三' });
-  const bases = drafts.listForWorkspace(book, () => false).map(({ id, baseContentHash }) => [id, baseContentHash]);
-  expect(Object.fromEntries(bases)).toEqual({ left: '三', replaced: '三', elsewhere: '一' });
-});
-
 test('what an earlier version of the program has stored is offered, and ends like any other', () => {
   const id = 'd6a9a933c8aafc51e55ac0662b6e4d4a';
   const draft = { workspaceRoot: book, relPath: 'a.md', content: '未保存', updatedAt: '2026-12-01T00:00:00.000Z' };
