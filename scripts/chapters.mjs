@@ -2,7 +2,7 @@
 // the chapters that are there already.
 import { execFileSync } from 'node:child_process';
 import { appendFileSync, lstatSync, mkdirSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { basename, join, resolve } from 'node:path';
 import { stop } from './setup.mjs';
 
 const NUMBER = '[^\\S\\n]*[\\d０-９〇零一二两三四五六七八九十百千万]+[^\\S\\n]*';
@@ -34,7 +34,7 @@ for (const file of readdirSync(book, { recursive: true })) {
   try {
     const text = textOf(join(book, file));
     if (isBook) split(text);
-    else save(`${name}.md`, text.replace(/^\s*##? /, '# '));
+    else save(`${name}.md`, withoutTitle(text.replace(/^\s*##? /, '# '), basename(name)));
   } catch (error) {
     console.error(`没能转换「${file}」：${error.stderr || error.message}`);
     process.exitCode = 1;
@@ -49,6 +49,14 @@ function look(path) {
 function save(relPath, text) {
   if (!look(join(book, relPath))) made++;
   appendFileSync(join(book, relPath), text);
+}
+
+/** A chapter's file bears its title. Repeated in the text, it would stay there when the chapter is renamed. */
+function withoutTitle(text, title) {
+  const lines = text.split('\n');
+  const start = lines.findIndex((line) => line.trim() && line.replace(/^#|\s+/g, ' ').trim() !== title);
+  // As the first line, another heading would be taken for the title, and a line between scenes for hidden front matter.
+  return start > 0 && !/^(# |---)/.test(lines[start]) ? lines.slice(start).join('\n') : text;
 }
 
 /** The text of a document, with a "#" before its headings. */
@@ -118,7 +126,13 @@ function split(text) {
     orderByDir[folder].push(name);
   }
   // A table of contents has named them before, but not what stands between them.
-  for (const [dir, names] of Object.entries(orderByDir)) orderByDir[dir] = [...new Set(names.reverse())].reverse();
+  for (const [dir, names] of Object.entries(orderByDir)) {
+    orderByDir[dir] = [...new Set(names.reverse())].reverse();
+    for (const name of orderByDir[dir].filter((one) => one.endsWith('.md'))) {
+      const path = join(book, dir, name);
+      writeFileSync(path, withoutTitle(readFileSync(path, 'utf8'), name.slice(0, -'.md'.length)));
+    }
+  }
   const config = join(book, '.quilvane');
   if (!mkdirSync(config, { recursive: true })) return;
   writeFileSync(join(config, 'order.json'), JSON.stringify({ version: 1, updatedAt: new Date(), orderByDir }));

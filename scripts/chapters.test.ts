@@ -48,25 +48,26 @@ test('the names and links in a downloaded novel are neither run nor followed', (
   expect([join(outside, 'new'), join(folder, '二.md')].filter(existsSync)).toEqual([]);
 });
 
-test('a book in one file becomes volumes and chapters', () => {
+test('a book in one file becomes volumes and chapters, whose names are their titles', () => {
   const folder = temporaryFolder();
   const book =
-    '渡口\r\n第一卷 雨夜\r\n　　第一章\r\n第三章他写得很差。\r\n\r\n第2章 是你？\r\n灯\r\n第二卷\r\n题记\r\n第三章归人\r\n雪\r\n第二卷 第四章\r\n月';
+    '渡口\r\n第一卷 雨夜\r\n　　第一章\r\n第三章他写得很差。\r\n\r\n第2章 是你？\r\n灯\r\n第二卷\r\n题记\r\n第三章归人\r\n雪\r\n第二卷 第四章\r\n月\r\n第五章\r\n---\r\n星';
   writeFileSync(join(folder, '正文.txt'), book);
   makeChapters(folder);
   makeChapters(folder);
   expect(chaptersIn(folder)).toEqual({
     '渡口.md': '渡口\r\n',
-    '第一卷 雨夜/第一章.md': '# 第一章\r\n第三章他写得很差。\r\n\r\n',
-    '第一卷 雨夜/第2章 是你？.md': '# 第2章 是你？\r\n灯\r\n',
-    '第二卷/第二卷.md': '# 第二卷\r\n题记\r\n',
-    '第二卷/第三章归人.md': '# 第三章归人\r\n雪\r\n',
-    '第二卷/第二卷 第四章.md': '# 第二卷 第四章\r\n月',
+    '第一卷 雨夜/第一章.md': '第三章他写得很差。\r\n\r\n',
+    '第一卷 雨夜/第2章 是你？.md': '灯\r\n',
+    '第二卷/第二卷.md': '题记\r\n',
+    '第二卷/第三章归人.md': '雪\r\n',
+    '第二卷/第二卷 第四章.md': '月\r\n',
+    '第二卷/第五章.md': '# 第五章\r\n---\r\n星',
   });
   expect(readBookOrderSafe(folder).orderByDir).toEqual({
     正文: ['渡口.md', '第一卷 雨夜', '第二卷'],
     '正文/第一卷 雨夜': ['第一章.md', '第2章 是你？.md'],
-    '正文/第二卷': ['第二卷.md', '第三章归人.md', '第二卷 第四章.md'],
+    '正文/第二卷': ['第二卷.md', '第三章归人.md', '第二卷 第四章.md', '第五章.md'],
   });
 });
 
@@ -77,11 +78,11 @@ test('chapters are found by every kind of number, and those of the same name kee
   writeFileSync(join(folder, '正文.txt'), book);
   makeChapters(folder);
   const chapters = {
-    '第一百章.md': '# 第一百章\n# 第一百章\n雨\n',
-    '微博.md': '# 微博\n冷\n',
-    '第一百〇一章 灯.md': '# 第一百〇一章\t灯\n# 第一百〇一章\t灯\n灯\n',
-    '第 １０２ 章.md': '# 第 １０２ 章\n第三章里说过，\n第三章写完了！\n雪\n',
-    '第103章他来了！.md': '# 第103章他来了！\n昨日\n# 第103章他来了！\n冰\n第二部\n',
+    '第一百章.md': '雨\n',
+    '微博.md': '冷\n',
+    '第一百〇一章 灯.md': '灯\n',
+    '第 １０２ 章.md': '第三章里说过，\n第三章写完了！\n雪\n',
+    '第103章他来了！.md': '昨日\n# 第103章他来了！\n冰\n第二部\n',
     '第一百章 2.md': '# 第一百章\n月',
   };
   expect(chaptersIn(folder)).toEqual(chapters);
@@ -113,9 +114,9 @@ test.skipIf(!hasPandoc)(
 test.skipIf(!hasPandoc)('an exported Word document comes back chapter by chapter', () => {
   const [book, folder] = [temporaryFolder(), temporaryFolder()];
   const chapters = {
-    '第一卷/第1章 雨.md': '# 第1章 雨\n“走吧。”她说——没有人回答……\n＊＊＊\n1. 船 & 灯\n',
-    '第一卷/第2章 灯.md': '# 第2章 灯\n「灯。」\n',
-    '雪/尾声.md': '# 尾声\n雪\n',
+    '第一卷/第1章 雨.md': '“走吧。”她说——没有人回答……\n＊＊＊\n1. 船 & 灯\n',
+    '第一卷/第2章 灯.md': '「灯。」\n',
+    '雪/尾声.md': '雪\n',
   };
   for (const [path, text] of Object.entries(chapters)) {
     mkdirSync(dirname(join(book, '正文', path)), { recursive: true });
