@@ -126,3 +126,13 @@ test('a document that is dropped here on its way to the board leaves no file nam
   await act(async () => views()[0]!.contentDOM.dispatchEvent(drop));
   expect(texts()).toEqual(['一']);
 });
+
+test('with everything marked, a paste while a button has the keys replaces nothing', async () => {
+  await show({ relPath: CHAPTER });
+  const [tab] = views();
+  tab!.dispatch({ selection: { anchor: 0, head: 1 } });
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', '雪');
+  tab!.contentDOM.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
+  expect(texts()).toEqual(['一']);
+});
