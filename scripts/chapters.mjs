@@ -56,7 +56,7 @@ function withoutTitle(text, title) {
   const lines = text.split('\n');
   const start = lines.findIndex((line) => line.trim() && line.replace(/^#|\s+/g, ' ').trim() !== title);
   // As the first line, another heading would be taken for the title, and a line between scenes for hidden front matter.
-  return start > 0 && !/^(# |---)/.test(lines[start]) ? lines.slice(start).join('\n') : text;
+  return start > 0 && !/^\s*(#\s|---)/.test(lines[start]) ? lines.slice(start).join('\n') : text;
 }
 
 /** The text of a document, with a "#" before its headings. */

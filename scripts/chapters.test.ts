@@ -51,7 +51,7 @@ test('the names and links in a downloaded novel are neither run nor followed', (
 test('a book in one file becomes volumes and chapters, whose names are their titles', () => {
   const folder = temporaryFolder();
   const book =
-    '渡口\r\n第一卷 雨夜\r\n　　第一章\r\n第三章他写得很差。\r\n\r\n第2章 是你？\r\n灯\r\n第二卷\r\n题记\r\n第三章归人\r\n雪\r\n第二卷 第四章\r\n月\r\n第五章\r\n---\r\n星';
+    '渡口\r\n第一卷 雨夜\r\n　　第一章\r\n第三章他写得很差。\r\n\r\n第2章 是你？\r\n灯\r\n第二卷\r\n题记\r\n第三章归人\r\n雪\r\n第二卷 第四章\r\n月\r\n第五章\r\n　　---\r\n星';
   writeFileSync(join(folder, '正文.txt'), book);
   makeChapters(folder);
   makeChapters(folder);
@@ -62,7 +62,7 @@ test('a book in one file becomes volumes and chapters, whose names are their tit
     '第二卷/第二卷.md': '题记\r\n',
     '第二卷/第三章归人.md': '雪\r\n',
     '第二卷/第二卷 第四章.md': '月\r\n',
-    '第二卷/第五章.md': '# 第五章\r\n---\r\n星',
+    '第二卷/第五章.md': '# 第五章\r\n　　---\r\n星',
   });
   expect(readBookOrderSafe(folder).orderByDir).toEqual({
     正文: ['渡口.md', '第一卷 雨夜', '第二卷'],
