@@ -53,6 +53,8 @@ function save(relPath, text) {
 
 /** A chapter's file bears its title. Repeated in the text, it would stay there when the chapter is renamed. */
 function withoutTitle(text, title) {
+  // What has no heading may be named after its first sentence.
+  if (!text.startsWith('#') && /[，。！？；：、…—”」』]$/.test(title)) return text;
   const lines = text.split('\n');
   const start = lines.findIndex((line) => line.trim() && line.replace(/^#|\s+/g, ' ').trim() !== title);
   // As the first line, another heading would be taken for the title, and a line between scenes for hidden front matter.

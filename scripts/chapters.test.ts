@@ -51,12 +51,12 @@ test('the names and links in a downloaded novel are neither run nor followed', (
 test('a book in one file becomes volumes and chapters, whose names are their titles', () => {
   const folder = temporaryFolder();
   const book =
-    '渡口\r\n第一卷 雨夜\r\n　　第一章\r\n第三章他写得很差。\r\n\r\n第2章 是你？\r\n灯\r\n第二卷\r\n题记\r\n第三章归人\r\n雪\r\n第二卷 第四章\r\n月\r\n第五章\r\n　　---\r\n星';
+    '　　他走了。\r\n冷\r\n第一卷 雨夜\r\n　　第一章\r\n第三章他写得很差。\r\n\r\n第2章 是你？\r\n灯\r\n第二卷\r\n题记\r\n第三章归人\r\n雪\r\n第二卷 第四章\r\n月\r\n第五章\r\n　　---\r\n星';
   writeFileSync(join(folder, '正文.txt'), book);
   makeChapters(folder);
   makeChapters(folder);
   expect(chaptersIn(folder)).toEqual({
-    '渡口.md': '渡口\r\n',
+    '他走了。.md': '他走了。\r\n冷\r\n',
     '第一卷 雨夜/第一章.md': '第三章他写得很差。\r\n\r\n',
     '第一卷 雨夜/第2章 是你？.md': '灯\r\n',
     '第二卷/第二卷.md': '题记\r\n',
@@ -65,7 +65,7 @@ test('a book in one file becomes volumes and chapters, whose names are their tit
     '第二卷/第五章.md': '# 第五章\r\n　　---\r\n星',
   });
   expect(readBookOrderSafe(folder).orderByDir).toEqual({
-    正文: ['渡口.md', '第一卷 雨夜', '第二卷'],
+    正文: ['他走了。.md', '第一卷 雨夜', '第二卷'],
     '正文/第一卷 雨夜': ['第一章.md', '第2章 是你？.md'],
     '正文/第二卷': ['第二卷.md', '第三章归人.md', '第二卷 第四章.md', '第五章.md'],
   });
