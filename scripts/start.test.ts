@@ -39,29 +39,31 @@ test('an update takes no files away from the running program', async () => {
   lock?.release();
 });
 
-test.each([
-  ['built', 0],
-  ['loaded', 1],
-])('a program that cannot be %s after a broken off update gets all its packages the next time', async (_, code) => {
-  write('node_modules/.quilvane-lock.json', '');
-  if (code !== 0) write('dist/.built', '');
-  write('dist/main/main.js', 'import "half-a-package"');
-  write('tools/npm', `#!/bin/sh\n[ "$1" = --version ] && exit\necho "npm $1"\n[ "$1" != ci ] && exit ${code}\n`, 0o755);
-  const env = { PATH: `${join(folder, 'tools')}${delimiter}${process.env.PATH}` };
-  expect(await start(env)).toContain('无法准备程序');
-  expect(await start(env)).toContain('npm ci');
-});
-
-test('whoever cannot install the packages of an update goes on with the version from before', async () => {
-  write('node_modules/.quilvane-lock.json', '{}');
+/** The version before is built, and has a package. Returns how to start a newer one with such an npm. */
+function update() {
+  write('node_modules/.quilvane-lock.json', '{ "packages": { "node_modules/former": {} } }');
   write('node_modules/former/index.js', 'console.log("the former version")');
   write('dist/.built', '');
   write('dist/main/main.js', 'import "former"');
-  write(
-    'tools/npm',
-    '#!/bin/sh\n[ "$1" = --version ] && exit\n[ "$1" = ci ] && rm -rf node_modules\necho ENOTFOUND\nexit 1\n',
-    0o755,
+  return (npm: string) => {
+    write('tools/npm', `#!/bin/sh\n[ "$1" = --version ] && exit\n${npm}\n`, 0o755);
+    return start({ PATH: `${join(folder, 'tools')}${delimiter}${process.env.PATH}` });
+  };
+}
+
+test('whoever cannot install the packages of an update goes on with the version from before', async () => {
+  const startWith = update();
+  expect(await startWith('[ "$1" = ci ] && rm -rf node_modules\necho ENOTFOUND\nexit 1')).toContain(
+    'the former version',
   );
-  const env = { PATH: `${join(folder, 'tools')}${delimiter}${process.env.PATH}` };
-  expect(await start(env)).toContain('the former version');
+});
+
+test('after a power cut in the middle of an update all packages are fetched; until then, the version from before opens', async () => {
+  const startWith = update();
+  await startWith('rm node_modules/former/index.js\nkill -9 $PPID');
+  // What was written last has not reached the disk.
+  write('dist/.installer', '');
+  const shown = await startWith('rm -rf node_modules\necho "npm $1"\nexit 1');
+  expect(shown).toContain('npm ci');
+  expect(shown).toContain('the former version');
 });
