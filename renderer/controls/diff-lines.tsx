@@ -1,6 +1,7 @@
 import './diff-lines.css';
 import { memo } from 'react';
 import type { DiffSegment } from '#shared/text/char-diff';
+import { colorTags, findBalancedColorSpans } from '#shared/text/color-marks';
 import type { DiffLine } from '#shared/text/line-diff';
 
 export interface DiffRow extends DiffLine {
@@ -23,7 +24,7 @@ export const DiffLines = memo(function DiffLines({ rows, label }: { rows: readon
         <div key={row} className={`diff-line ${LINE_CLASSES[type]}`}>
           <i>{SIGNS[type]}</i>
           {/* An empty line is as high as the others. */}
-          <span>{text === '' ? <br /> : segments ? segments.map(piece) : text}</span>
+          <span>{text === '' ? <br /> : (inColors(text) ?? segments?.map(piece) ?? text)}</span>
         </div>
       ))}
     </div>
@@ -31,3 +32,17 @@ export const DiffLines = memo(function DiffLines({ rows, label }: { rows: readon
 });
 
 const piece = ({ text, changed }: DiffSegment, at: number) => (changed ? <mark key={at}>{text}</mark> : text);
+
+/** Where only the colour was changed, a line still has its colour tags: those colours are what there is to see. */
+function inColors(line: string) {
+  const tags = colorTags(findBalancedColorSpans(line));
+  if (tags.length === 0) return null;
+  return [{ to: 0, color: undefined }, ...tags].map(({ to, color }, at) => {
+    const mark = `--mark-${color?.toLowerCase()}`;
+    return (
+      <span key={to} style={color ? { color: `var(${mark})`, background: `var(${mark}-bg)` } : undefined}>
+        {line.slice(to, tags[at]?.from)}
+      </span>
+    );
+  });
+}

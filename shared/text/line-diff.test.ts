@@ -77,7 +77,7 @@ describe('the difference of two texts', () => {
   });
 });
 
-test('colour tags are shown only where nothing but the colour was changed', () => {
+test('colour tags stay only where nothing but the colour was changed', () => {
   const red = (text: string) => `<span data-qv-color="red">${text}</span>`;
   const { diffLines } = computeLineDiff(
     `${red('甲')}\n${red('乙')}一\n丙`,

@@ -80,6 +80,17 @@ test('a copied version has no marks that the editor hides', async () => {
   expect(writeText).toHaveBeenCalledWith('雪落');
 });
 
+test('a passage that only has another colour now is shown in both colours, not with its tags', async () => {
+  buffer = open('雪<span data-qv-color="red">落</span>');
+  show('正文/2.md');
+  const blue = version('雪<span data-qv-color="blue">落</span>');
+  await act(() => bridge.answer('timeMachine:list', [blue]));
+  await act(() => bridge.answer('timeMachine:get', blue));
+  const lines = [...globalThis.document.querySelectorAll('.diff-line')];
+  expect(lines.map(({ textContent }) => textContent)).toEqual(['-雪落', '+雪落']);
+  expect(lines.map(({ innerHTML }) => /--mark-(\w+)\)/.exec(innerHTML)?.[1])).toEqual(['red', 'blue']);
+});
+
 describe('while a version is on its way back', () => {
   const answerRestore = () =>
     act(() =>
