@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { execFile, spawnSync } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -30,6 +30,16 @@ function start(changed: Record<string, string> = {}): Promise<string> {
 test('whoever has no browser learns so before anything is installed', async () => {
   expect((await start({ QUILVANE_BROWSER: 'no-such-browser' })).trim()).toBe(NO_BROWSER);
   expect(existsSync(join(folder, 'node_modules'))).toBe(false);
+});
+
+test.each([
+  ['24.12.0', 'win32', true],
+  ['24.13.1', 'win32', false],
+  ['24.12.0', 'linux', false],
+])('whether Node.js %s on %s is refused, because what is deleted would stay: %s', (version, platform, isRefused) => {
+  const machine = `{ versions: { value: { node: '${version}' } }, platform: { value: '${platform}' } }`;
+  const code = `Object.defineProperties(process, ${machine}); require('./scripts/node-version.cjs')`;
+  expect(spawnSync(process.execPath, ['-e', code]).stderr.includes('换上最新的 Node.js')).toBe(isRefused);
 });
 
 test('an update takes no files away from the running program', async () => {
