@@ -150,7 +150,8 @@ function removeLeftovers(folder: string): void {
   });
 }
 
-function writeFlushed(path: string, content: Content, mode?: number): void {
+/** Writes a new file. It is on the disk when this returns, so that a power cut cannot leave it empty. */
+export function writeFlushed(path: string, content: Content, mode?: number): void {
   const file = openSync(path, 'wx', mode);
   try {
     if (mode !== undefined && process.platform !== 'win32') attempt(() => fchmodSync(file, mode));

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { isStrictlyInside, type RealPath, realPath, rename } from '../files';
+import { isStrictlyInside, type RealPath, realPath, rename, writeFlushed } from '../files';
 import { assertValidSafeSkillId } from './ids';
 import { isRealFolder } from './safe-paths';
 
@@ -60,7 +60,7 @@ export const stagePresetSkillDir = (
     for (const [path, text] of Object.entries(files)) {
       const file = join(stagingDir, ...path.split('/').filter(Boolean));
       mkdirSync(dirname(file), { recursive: true });
-      writeFileSync(file, text);
+      writeFlushed(file, text);
     }
   });
 
