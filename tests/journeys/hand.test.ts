@@ -20,6 +20,10 @@ const press = async (...keys: string[]) => {
 const caretIsInText = () => page.locator('.cm-content:focus').waitFor();
 const saved = (relPath: string, text: string) =>
   expect.poll(() => program.read(relPath), { timeout: 10_000 }).toBe(text);
+const keptAsDraft = (name: string) =>
+  expect
+    .poll(() => page.evaluate(() => window.novelApi!.drafts.listForWorkspace()), { timeout: 5000 })
+    .toMatchObject({ data: [{ relPath: expect.stringContaining(name) }] });
 
 async function start(home?: string, settings?: object): Promise<void> {
   const vault = {
@@ -307,8 +311,7 @@ test('who gets unsaved words back after a power cut goes on behind them', async 
   await caretIsInText();
   await press('Control+Home', 'End');
   await type('她没有回头。');
-  const drafts = () => page.evaluate(() => window.novelApi!.drafts.listForWorkspace());
-  await expect.poll(drafts, { timeout: 5000 }).toMatchObject({ data: [{ relPath: expect.stringContaining('归人') }] });
+  await keptAsDraft('归人');
   await program.kill();
   await start(program.home, { autoSaveEnabled: false });
   await button('恢复全部草稿').click();
@@ -317,4 +320,17 @@ test('who gets unsaved words back after a power cut goes on behind them', async 
   await type('雪停了。');
   await press('Control+s');
   await saved(THIRD, '门前的灯亮了。她没有回头。雪停了。\n> 引句\n正句');
+});
+
+test('who gets them back beside a newer text writes there at once, on a slow computer too', async () => {
+  await type('天亮了。');
+  await keptAsDraft('归人');
+  await program.kill();
+  writeFileSync(join(program.vault, THIRD), '后来写的');
+  await start(program.home, { autoSaveEnabled: false });
+  const session = await page.context().newCDPSession(page);
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 10 });
+  await button('恢复全部草稿').click();
+  await page.getByRole('tab', { name: '第03章 归人（未保存草稿）', selected: true }).waitFor();
+  await caretIsInText();
 });
