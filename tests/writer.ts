@@ -348,7 +348,8 @@ export class Writer {
     const { popout, window, isClosing } = this.popout ?? {};
     const state = popout?.getState();
     if (!state || isClosing || state.loading || state.error !== undefined) return;
-    const { recoverableDrafts: [draft] = [], content } = state;
+    const { content } = state;
+    const draft = this.main.app.offeredDraft(state);
     // Without any room, what the draft replaces would be kept in this window only.
     const mayRestore = this.backEnd.hasRoomForDrafts;
     const choice = draft && this.pick([mayRestore ? 'restore' : 'later', 'discard', 'later'] as const);

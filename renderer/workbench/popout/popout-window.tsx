@@ -17,7 +17,7 @@ import { confirmClose } from '../close-check';
 import { ErrorBanner } from '../error-banner';
 import { QuitLock } from '../quit-lock';
 import { keepCaret, useFocusReturn } from '../text-focus';
-import { createPopoutDocument, type PopoutDocument, paneDocumentOf, SAVED } from './popout-document';
+import { createPopoutDocument, offeredDraft, type PopoutDocument, paneDocumentOf, SAVED } from './popout-document';
 import { usePopoutFileSync } from './popout-file-sync';
 
 /** A window of its own for a single document. */
@@ -70,7 +70,7 @@ function Editor({ popout }: { popout: PopoutDocument }) {
 const showFlash = (message: string) => flashStatus(message, 2400);
 
 function DraftBanner({ popout }: { popout: PopoutDocument }) {
-  const draft = useStore(popout, (state) => state.recoverableDrafts?.[0]);
+  const draft = useStore(popout, offeredDraft);
   const { restoreDraft, discardDraft } = popout.getState();
   return (
     draft && (
