@@ -30,7 +30,7 @@ test.each([
       { thinking: {}, messages: [{ role: 'user' }, call, { ...call, reasoning_content: '想' }] },
       {
         thinking: {},
-        messages: [{ role: 'user' }, { ...call, reasoning_content: '' }, { ...call, reasoning_content: '想' }],
+        messages: [{ role: 'user' }, { ...call, reasoning_content: ' ' }, { ...call, reasoning_content: '想' }],
       },
       undefined,
     ],

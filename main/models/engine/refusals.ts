@@ -41,13 +41,16 @@ function withPlainTools(body: Body): Body | undefined {
 
 const ifShorter = (rest: Body, body: Body) => (Object.keys(rest).length < Object.keys(body).length ? rest : undefined);
 
-/** Vendors that want earlier answers back with their thoughts want this also of answers that had none. */
+/**
+ * Vendors that want earlier answers back with their thoughts want this also of answers that had none. An empty text counts
+ * as missing.
+ */
 export function withThoughts(body: Body): Body | undefined {
   const messages = body.messages as Body[];
   const isIncomplete = (message: Body) => message.role === 'assistant' && message.reasoning_content === undefined;
   if (!messages.some(isIncomplete)) return undefined;
   return {
     ...body,
-    messages: messages.map((message) => (isIncomplete(message) ? { ...message, reasoning_content: '' } : message)),
+    messages: messages.map((message) => (isIncomplete(message) ? { ...message, reasoning_content: ' ' } : message)),
   };
 }
