@@ -36,6 +36,10 @@ test.each([
     ],
   ],
   [
+    'The `content[].thinking` in the thinking mode must be passed back to the API.',
+    [{ max_tokens: 8192, output_config: {} }, { max_tokens: 8192, thinking: { type: 'disabled' } }, undefined],
+  ],
+  [
     'The parameter max_tokens is not valid: expected a value <= 4096',
     [{ max_tokens: 8192 }, { max_tokens: 4096 }, {}, undefined],
   ],

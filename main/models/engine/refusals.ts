@@ -14,6 +14,10 @@ export function withoutRefused(body: Body, refusal: string): Body | undefined {
     const { reasoning_effort, reasoning, thinking, enable_thinking, output_config, ...rest } = body;
     // Some use tools only when they don't think, and do so unless they are told not to.
     if (/tools/i.test(refusal) && reasoning_effort !== 'none') return { ...rest, reasoning_effort: 'none' };
+    // By Anthropic's protocol DeepSeek wants back what it thought, also in earlier turns, whose thoughts are never sent. It
+    // thinks unless it is told not to.
+    if (refusal.includes('passed back'))
+      return Object(thinking).type === 'disabled' ? undefined : { ...rest, thinking: { type: 'disabled' } };
     if (reasoning_effort === 'xhigh') return { ...rest, reasoning_effort: 'high' };
     return ifShorter(rest, body);
   }
