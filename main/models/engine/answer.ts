@@ -122,7 +122,7 @@ export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: numbe
         // Some servers give an empty reason until there is one.
         hasEnded = raw ? !BROKEN_OFF.test(raw) : unified !== 'other';
         // Some gateways pass on the words of the vendor behind them.
-        isCut = unified === 'length' || raw?.toLowerCase() === 'max_tokens';
+        isCut = unified === 'length' || /max_tokens|context_window/i.test(raw ?? '');
         if (part.providerMetadata?.openaiCompatible) providerOptions = part.providerMetadata;
       }
     }

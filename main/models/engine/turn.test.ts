@@ -135,8 +135,8 @@ test.each([
 });
 
 test.each(PROTOCOLS)('%s: an answer that became too long says so', async (protocol) => {
-  server.script.push({ thinking: '想', text: '她推开门', tooLong: true }, { text: '她推开门', end: 'MAX_TOKENS' });
-  for (let answer = 0; answer < 2; answer++) {
+  for (const end of [{ tooLong: true }, { end: 'MAX_TOKENS' }, { end: 'model_context_window_exceeded' }]) {
+    server.script.push({ thinking: '想', text: '她推开门', ...end });
     const { text } = await run({ connection: connect({ protocol }) });
     expect(text).toBe('她推开门\n\n（回答达到长度上限，没有写完。可以发送「继续」，或调低思考强度）');
   }
