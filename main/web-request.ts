@@ -1,6 +1,7 @@
 import type { LookupAddress } from 'node:dns';
 import { type IncomingMessage, request as requestPlain } from 'node:http';
 import { request as requestSecure } from 'node:https';
+import tls, { type SecureContext } from 'node:tls';
 
 /** After so long a silence (ms) the other side is asked whether it is still there. */
 const KEEP_ALIVE_MS = 30_000;
@@ -22,8 +23,35 @@ export interface WebRequest {
   resolve(host: string): Promise<LookupAddress[]>;
 }
 
+/** What Node says of a certificate whose issuer it doesn't know. */
+const UNKNOWN_ISSUER = /ISSUER_CERT|SELF_SIGNED_CERT|LEAF_SIGNATURE/;
+
 /** Sends one request, and resolves when the answer begins. No redirect is followed. */
-export function sendWebRequest(url: URL, { resolve, body, ...options }: WebRequest): Promise<IncomingMessage> {
+export async function sendWebRequest(url: URL, request: WebRequest): Promise<IncomingMessage> {
+  try {
+    return await sendOnce(url, request);
+  } catch (error) {
+    // Virus guards put a certificate of their own in front of every service, and only the system knows its issuer.
+    const secureContext = UNKNOWN_ISSUER.test(Object(error).code) && contextOfSystem();
+    if (!secureContext) throw error;
+    return sendOnce(url, { ...request, secureContext });
+  }
+}
+
+let systemContext: SecureContext | undefined;
+
+/** Trusts the issuers that Node knows and those that the system does. Undefined before Node 22.15. */
+function contextOfSystem(): SecureContext | undefined {
+  const { getCACertificates: read } = tls as { getCACertificates?(of: 'default' | 'system'): string[] };
+  // Reading them takes a while.
+  systemContext ??= read && tls.createSecureContext({ ca: [...read('default'), ...read('system')] });
+  return systemContext;
+}
+
+function sendOnce(
+  url: URL,
+  { resolve, body, ...options }: WebRequest & { secureContext?: SecureContext },
+): Promise<IncomingMessage> {
   const send = url.protocol === 'https:' ? requestSecure : requestPlain;
   return new Promise((answered, reject) => {
     const request = send(url, {
