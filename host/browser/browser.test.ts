@@ -1,4 +1,4 @@
-import { chmodSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../tests/temporary-folder';
@@ -24,17 +24,23 @@ test.skipIf(process.platform === 'win32')(
 );
 
 test.skipIf(process.platform === 'win32').each([
-  ['', true],
-  [':0', false],
-])('beside the X11 display "%s", that the browser must use Wayland is %s', async (display, isTold) => {
+  ['without X11', { DISPLAY: '' }, 'wayland'],
+  ['with X11', {}, undefined],
+  ['with fcitx', { GTK_IM_MODULE: 'fcitx' }, 'x11'],
+  [
+    'with fcitx on GNOME',
+    { GTK_IM_MODULE: 'fcitx', XDG_CURRENT_DESKTOP: 'ubuntu:GNOME' },
+    existsSync('/usr/bin/fcitx') ? 'x11' : undefined,
+  ],
+])('on a Wayland desktop %s, the browser is told to use the right platform', async (_, env, platform) => {
   const folder = temporaryFolder();
   const program = join(folder, 'browser');
   writeFileSync(program, `#!/bin/sh\necho "$@" > '${folder}/told'\n`);
   chmodSync(program, 0o755);
-  vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0');
-  vi.stubEnv('DISPLAY', display);
+  const desktop = { WAYLAND_DISPLAY: 'wayland-0', DISPLAY: ':0', GTK_IM_MODULE: '', XDG_CURRENT_DESKTOP: 'KDE' };
+  for (const [name, value] of Object.entries({ ...desktop, ...env })) vi.stubEnv(name, value);
   await new Browser({ program, profile: folder, headless: false }).showAlone('');
-  expect(readFileSync(join(folder, 'told'), 'utf8').includes('--ozone-platform=wayland')).toBe(isTold);
+  expect(/--ozone-platform=(\w+)/.exec(readFileSync(join(folder, 'told'), 'utf8'))?.[1]).toBe(platform);
 });
 
 const link = 'https://a.example/?q=1';
