@@ -1,5 +1,5 @@
 // Plain JavaScript, because `npm start` asks it before anything is installed or built.
-import { accessSync, constants, existsSync } from 'node:fs';
+import { accessSync, constants, existsSync, readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 
@@ -18,6 +18,7 @@ export function findBrowser() {
   return (
     places.find((place) => isProgram(place) && !storeOf(place)) ??
     [...places, ...placesOfStores()].find(isProgram) ??
+    placesOfDeepin().find(isProgram) ??
     null
   );
 }
@@ -39,6 +40,17 @@ export function storeOf(program) {
     : { folder: join(homedir(), '.var/app', name, 'data'), desktopName: name };
 }
 
+const LINUX_NAMES = [
+  'google-chrome-stable',
+  'google-chrome',
+  'chromium',
+  'chromium-browser',
+  'microsoft-edge-stable',
+  'microsoft-edge',
+  'brave-browser',
+  'brave',
+];
+
 function usualPlaces() {
   const { env, platform } = process;
   if (platform === 'win32') {
@@ -55,16 +67,7 @@ function usualPlaces() {
       ['/', homedir()].map((root) => join(root, 'Applications', `${name}.app`, 'Contents/MacOS', name)),
     );
   }
-  return [
-    'google-chrome-stable',
-    'google-chrome',
-    'chromium',
-    'chromium-browser',
-    'microsoft-edge-stable',
-    'microsoft-edge',
-    'brave-browser',
-    'brave',
-  ].flatMap(inPath);
+  return LINUX_NAMES.flatMap(inPath);
 }
 
 /** Snaps and Flatpaks lie here, in folders that not every shell has on its path. */
@@ -76,6 +79,29 @@ function placesOfStores() {
       flatpaks.map((folder) => join(folder, name)),
     ),
   ];
+}
+
+/** What the app store of deepin and UOS has installed is not on the path: only its desktop entries tell where it lies. */
+export function placesOfDeepin(apps = '/opt/apps') {
+  const starts = new RegExp(`^Exec=(?:env (?:\\S+=\\S* )*)?"?(/\\S*/(?:${LINUX_NAMES.join('|')}))"?(?: |$)`, 'm');
+  return filesIn(apps)
+    .flatMap((app) => filesIn(join(app, 'entries/applications')))
+    .flatMap((entry) => readable(() => (starts.exec(readFileSync(entry, 'utf8')) ?? []).slice(1)));
+}
+
+/** @param {string} folder */
+const filesIn = (folder) => readable(() => readdirSync(folder).map((name) => join(folder, name)));
+
+/**
+ * Nothing for what is missing or closed to us.
+ * @param {() => string[]} read
+ */
+function readable(read) {
+  try {
+    return read();
+  } catch {
+    return [];
+  }
 }
 
 /** @param {string} program */

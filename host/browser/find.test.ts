@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../tests/temporary-folder';
-import { findBrowser, storeOf } from './find';
+import { findBrowser, placesOfDeepin, storeOf } from './find';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -18,6 +18,23 @@ test.skipIf(process.platform !== 'linux')('a snap or Flatpak is taken only where
   expect(findBrowser()).toBe(other);
   rmSync(other);
   expect(findBrowser()).toBe(store);
+});
+
+test.each([
+  ['/opt/apps/com.google.Chrome/files/google-chrome %U', '/opt/apps/com.google.Chrome/files/google-chrome'],
+  ['env LANG=zh_CN.UTF-8 "/opt/apps/edge/files/microsoft-edge" %U', '/opt/apps/edge/files/microsoft-edge'],
+  ['/opt/apps/chromium/files/chromium-bsu', undefined],
+  ['/opt/apps/player/files/player --open-with /usr/bin/chromium', undefined],
+])('of the app store of deepin, "%s" starts the browser %s', (command, program) => {
+  const apps = temporaryFolder();
+  const entries = join(apps, 'app/entries/applications');
+  // What cannot be read comes first.
+  mkdirSync(join(entries, 'a.desktop'), { recursive: true });
+  writeFileSync(
+    join(entries, 'app.desktop'),
+    `[Desktop Entry]\nTryExec=/usr/bin/chromium\nExec=${command}\nType=Application\n`,
+  );
+  expect(placesOfDeepin(apps)[0]).toBe(program);
 });
 
 test.each([
