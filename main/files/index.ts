@@ -78,7 +78,7 @@ export {
   readRelParts,
   relPathFrom,
 } from './rel-paths';
-export { rename } from './rename';
+export { remove, rename } from './rename';
 export {
   assertExpectedRoot,
   assertInsideBook,
