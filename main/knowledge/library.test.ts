@@ -117,10 +117,17 @@ describe('a mounted folder', () => {
     expect(phases().at(-1)).toBe('error');
   });
 
-  test('is read again after a change, also in a hidden folder', async () => {
-    root = join(home, '.notes');
+  test('is read again after a change, also in a hidden folder of a book that was renamed', async () => {
+    const [book, renamed] = [join(home, '甲'), join(home, '乙')];
+    root = join(book, '.notes');
     write('甲.md', '孤舟');
     await mount();
+    expect(await folders.stopWatchersUnder(book)).toBe(1);
+    write('丁.md', '长街');
+    renameSync(book, renamed);
+    folders.moveBook(book, renamed);
+    await vi.waitFor(() => expect(found('长街')).toEqual(['丁.md']));
+    root = join(renamed, '.notes');
     // The watcher needs a moment before it sees changes.
     await vi.waitFor(
       () => {
@@ -130,6 +137,17 @@ describe('a mounted folder', () => {
       { timeout: 15_000, interval: 2500 },
     );
   }, 20_000);
+
+  test('stays where it is when only the records of its book are put aside, or another mount has the new place', async () => {
+    const [book, renamed] = [join(home, '甲'), join(home, '乙')];
+    for (root of [join(book, '资料'), join(renamed, '资料')]) {
+      write('甲.md', '孤舟');
+      await mount();
+    }
+    folders.moveBook(renamed, join(home, '别处'));
+    folders.moveBook(book, renamed);
+    expect(knowledge.listMounts(null).map(({ rootPath }) => rootPath)).toEqual([join(book, '资料'), root]);
+  });
 
   test('has one record, by whatever path it is reached', async () => {
     const { id, createdAt } = await mount({ syncNow: false });

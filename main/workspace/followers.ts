@@ -99,6 +99,11 @@ export class Followers {
     const bookRoot = canonicalizePath(givenRoot);
     this.windows.destroyPopoutsForBook(bookRoot);
     for (const follower of this.followers) await follower.beforeBookDeleted?.(bookRoot);
+    await this.letGoOfBook(bookRoot);
+  }
+
+  /** To be called when the system has refused to rename the book. */
+  async letGoOfBook(bookRoot: string): Promise<void> {
     await this.#tellInTurn('letGoOfBook', bookRoot);
   }
 

@@ -1,5 +1,8 @@
+import { existsSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import type { KbMountStatus, KbSyncProgress, ScopeChange } from '#shared/records/knowledge';
 import { attempt } from '../../attempt';
+import { isSameOrInside } from '../../files';
 import { type BookKey, spreadOverBooks, withBookMoved, withChange } from '../../sources';
 import { INDEX_DAMAGED, type RebuildableDatabase } from '../sqlite';
 import { deleteMountFromDbTx } from './documents';
@@ -78,7 +81,7 @@ export class MountedFolders {
     this.#assertOpen();
     const record = this.#use((db) => getMountRecordFromDb(db, mountId));
     if (!record) throw new Error(`找不到知识库挂载点: ${mountId}`);
-    this.#use((db) => updateMountRecordInDb(db, { id: mountId, ...withChange(record, change) }));
+    this.#use((db) => updateMountRecordInDb(db, { ...record, ...withChange(record, change) }));
     this.#notifyChanged();
     return this.#status(mountId, change.bookKey, record);
   }
@@ -106,8 +109,16 @@ export class MountedFolders {
     return this.#changeEach((mount) => spreadOverBooks(mount, bookRoots));
   }
 
+  /** Folders that are mounted inside of the book have moved with it, unless only its records are put aside. */
   moveBook(oldBookRoot: string, newBookRoot?: string): number {
-    return this.#changeEach((mount) => withBookMoved(mount, oldBookRoot, newBookRoot));
+    const count = this.#changeEach((mount) => {
+      const moved = withBookMoved(mount, oldBookRoot, newBookRoot);
+      if (!newBookRoot || !isSameOrInside(oldBookRoot, mount.rootPath)) return moved;
+      const rootPath = join(newBookRoot, relative(oldBookRoot, mount.rootPath));
+      return existsSync(rootPath) ? { ...moved, rootPath } : moved;
+    });
+    if (newBookRoot && !this.#closing) for (const record of this.#records()) this.#watchers.watchAgain(record);
+    return count;
   }
 
   async stopWatchersUnder(bookRoot: string): Promise<number> {

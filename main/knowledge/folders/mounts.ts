@@ -101,21 +101,19 @@ export function upsertMountRecordInDb(db: Db, input: MountInput, enableForBookKe
   return record;
 }
 
-/** Writes what the writer can change of a mount. */
+/** Writes what the writer can change of a mount, and where its folder is. Nothing when another mount has that folder. */
 export function updateMountRecordInDb(
   db: Db,
-  { id, name, enabledByDefault, bookScopes }: Source & { id: string },
+  { id, name, rootPath, enabledByDefault, bookScopes }: KbMountRecord,
 ): void {
-  db.prepare('UPDATE kb_mounts SET name = ?, enabled_by_default = ?, book_scopes_json = ? WHERE mount_id = ?').run(
-    name,
-    enabledByDefault ? 1 : 0,
-    JSON.stringify(bookScopes),
-    id,
-  );
+  db.prepare(
+    `UPDATE OR IGNORE kb_mounts SET name = ?, root_path = ?, enabled_by_default = ?, book_scopes_json = ?
+     WHERE mount_id = ?`,
+  ).run(name, rootPath, enabledByDefault ? 1 : 0, JSON.stringify(bookScopes), id);
 }
 
 /** Changes all mounts together. Returns the number of those for which `change` does not return null. */
-export function changeMountsTx(db: Db, change: (mount: KbMountRecord) => Partial<Source> | null): number {
+export function changeMountsTx(db: Db, change: (mount: KbMountRecord) => Partial<KbMountRecord> | null): number {
   const changed = loadAllMountRecordsFromDb(db).flatMap((mount) => {
     const patch = change(mount);
     return patch ? [{ ...mount, ...patch }] : [];

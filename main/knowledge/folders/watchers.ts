@@ -8,6 +8,7 @@ import type { KbMountRecord } from './mounts';
 const QUIET_MS = 1200;
 
 interface Watched {
+  rootPath: string;
   watcher: FSWatcher;
   timer?: NodeJS.Timeout;
 }
@@ -39,7 +40,7 @@ export class MountWatcherCoordinator {
       ignored: (path) => splitPath(relative(rootPath, path)).some(isPassedOver),
       awaitWriteFinish: { stabilityThreshold: 500, pollInterval: 150 },
     });
-    const watched: Watched = { watcher };
+    const watched: Watched = { rootPath, watcher };
     this.#watched.set(id, watched);
     const note = () => {
       if (this.#watched.get(id) !== watched) return;
@@ -50,6 +51,15 @@ export class MountWatcherCoordinator {
     for (const event of ['add', 'change', 'unlink'] as const) watcher.on(event, note);
     // A folder that cannot be watched is still read when the writer asks for it.
     watcher.on('error', () => {});
+  }
+
+  /** For a folder that has moved, or whose watcher was stopped. Nobody saw what changed there, so it is read again. */
+  watchAgain(mount: Pick<KbMountRecord, 'id' | 'rootPath'>): void {
+    if (this.#watched.get(mount.id)?.rootPath === mount.rootPath) return;
+    void this.stopMountWatcher(mount.id);
+    this.ensureWatcherForMount(mount);
+    this.#dirty.add(mount.id);
+    this.onQuiet(mount.id);
   }
 
   async stopMountWatcher(mountId: string): Promise<void> {
