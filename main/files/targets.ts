@@ -1,6 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { createHash } from 'node:crypto';
-import { existsSync, lstatSync, readFileSync } from 'node:fs';
+import { existsSync, lstatSync, readFileSync, type Stats } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { WorkspaceMode } from '#shared/records/workspace';
 import { SandboxError } from '../errors';
@@ -33,6 +34,20 @@ export function readDocumentBytes(path: string, relPath: string): Buffer {
     'INVALID_CONTENT',
     `文件不是 UTF-8 编码，为避免乱码已中止操作，请先用其他编辑器把它另存为 UTF-8: ${relPath}`,
   );
+}
+
+let lastFetch: Promise<unknown> = Promise.resolve();
+
+/**
+ * Fetches a file that lies only in the cloud. Whoever reads many files awaits this before each: reading one at once
+ * would keep everybody waiting for a second. Such a file has a size but takes no room on the disk. On some disks the
+ * smallest files look the same, and are only read twice. Undefined for all others.
+ */
+export function fetched(path: string, { size, blocks }: Stats): Promise<unknown> | undefined {
+  if (size === 0 || blocks > 0) return undefined;
+  // One after another: Node reads only four files at a time, for the whole program.
+  lastFetch = lastFetch.catch(() => {}).then(() => readFile(path));
+  return lastFetch;
 }
 
 interface WorkspaceTarget {
