@@ -21,6 +21,7 @@ export function buildDocxExport(bookTitle: string, author: string, volumes: read
     ['word/document.xml', documentOf(paragraphs)],
     ['word/_rels/document.xml.rels', relationships(DOCUMENT_PARTS)],
     ['word/styles.xml', STYLES],
+    ['word/settings.xml', SETTINGS],
   ]);
 }
 
@@ -61,8 +62,11 @@ const TYPEFACES = '<w:rFonts w:ascii="Times New Roman" w:eastAsia="宋体" w:hAn
 
 const STYLES = `${XML_DECLARATION}<w:styles ${MAIN_NAMESPACE}><w:docDefaults><w:rPrDefault><w:rPr>${TYPEFACES}<w:lang w:val="en-US" w:eastAsia="zh-CN"/></w:rPr></w:rPrDefault></w:docDefaults><w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:qFormat/></w:style>${heading(1)}${heading(2)}</w:styles>`;
 
+/** Without this, Word opens the document in its compatibility mode, as one of Word 2007. */
+const SETTINGS = `${XML_DECLARATION}<w:settings ${MAIN_NAMESPACE}><w:compat><w:compatSetting w:name="compatibilityMode" w:uri="http://schemas.microsoft.com/office/word" w:val="15"/></w:compat></w:settings>`;
+
 const WORD_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml';
-const CONTENT_TYPES = `${XML_DECLARATION}<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/><Override PartName="/word/document.xml" ContentType="${WORD_TYPE}.document.main+xml"/><Override PartName="/word/styles.xml" ContentType="${WORD_TYPE}.styles+xml"/><Override PartName="/docProps/core.xml" ContentType="application/vnd.openxmlformats-package.core-properties+xml"/></Types>`;
+const CONTENT_TYPES = `${XML_DECLARATION}<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Default Extension="xml" ContentType="application/xml"/><Override PartName="/word/document.xml" ContentType="${WORD_TYPE}.document.main+xml"/><Override PartName="/word/styles.xml" ContentType="${WORD_TYPE}.styles+xml"/><Override PartName="/word/settings.xml" ContentType="${WORD_TYPE}.settings+xml"/><Override PartName="/docProps/core.xml" ContentType="application/vnd.openxmlformats-package.core-properties+xml"/></Types>`;
 
 const OFFICE_RELATIONS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
 const PACKAGE_RELATIONS = 'http://schemas.openxmlformats.org/package/2006/relationships';
@@ -70,7 +74,10 @@ const PACKAGE_PARTS = {
   'word/document.xml': `${OFFICE_RELATIONS}/officeDocument`,
   'docProps/core.xml': `${PACKAGE_RELATIONS}/metadata/core-properties`,
 };
-const DOCUMENT_PARTS = { 'styles.xml': `${OFFICE_RELATIONS}/styles` };
+const DOCUMENT_PARTS = {
+  'styles.xml': `${OFFICE_RELATIONS}/styles`,
+  'settings.xml': `${OFFICE_RELATIONS}/settings`,
+};
 
 function relationships(parts: Record<string, string>): string {
   const items = Object.entries(parts).map(

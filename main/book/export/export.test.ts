@@ -124,6 +124,7 @@ test('books in every format keep what readers can take, and nothing that they ca
   const docx = await unpack(output('docx'));
   expect(docx.get('docProps/core.xml')).toContain('<dc:title>书 &amp; &lt;一&gt;</dc:title><dc:creator>岫檀铃<');
   expect(docx.get('word/document.xml')?.match(/<w:pStyle w:val="\w+"/g)).toHaveLength(4);
+  expect(docx.get('word/settings.xml')).toMatch(/"compatibilityMode" .* w:val="15"/);
 });
 
 test('what the disk refuses is told in plain words', async () => {
