@@ -20,6 +20,8 @@ const book = resolve(process.env.INIT_CWD ?? '.', given);
 if (!look(book)?.isDirectory()) stop(`没有找到这个文件夹：${book}`);
 
 let made = 0;
+/** How far Word itself counts in the document that is read, with numbers such as "第一章". Pandoc makes "1." of them. */
+let counted = 0;
 for (const file of readdirSync(book, { recursive: true })) {
   const name = file.replace(/[.](txt|docx)$/i, '');
   // The whole book may lie in one file.
@@ -32,9 +34,15 @@ for (const file of readdirSync(book, { recursive: true })) {
     continue;
   }
   try {
+    counted = 0;
     const text = textOf(join(book, file));
     if (isBook) split(text);
     else save(`${name}.md`, withoutTitle(text.replace(/^\s*##? /, '# '), basename(name)));
+    if (isBook && counted > text.split(/^# *\S/m).length) {
+      console.log(
+        `「${file}」里有 Word 自动编的号，没有按它们分章。如果那是章号，先在 Word 里另存为纯文本（.txt），放进一个新的文件夹，再转换一次。`,
+      );
+    }
   } catch (error) {
     console.error(`没能转换「${file}」：${error.stderr || error.message}`);
     process.exitCode = 1;
@@ -81,7 +89,10 @@ function decode(bytes) {
 function readWord(file) {
   const word = JSON.parse(pandoc('', '-f', 'docx+empty_paragraphs', '-t', 'json', realpathSync(file)));
   for (const { t, c } of word.blocks) {
+    // Nothing but its number stood there.
+    if (t === 'Header' && c[2].length === 0) counted++;
     if (t === 'Header') c[2].unshift({ t: 'Str', c: `${'#'.repeat(c[0])} ` });
+    if (t === 'OrderedList' && c[0][2].t === 'DefaultDelim') counted = Math.max(counted, c[0][0]);
     if (t === 'Para' && c.length === 0) c.push({ t: 'Str', c: EMPTY_LINE });
   }
   const text = pandoc(JSON.stringify(word), '-s', '-f', 'json', '-t', 'plain');

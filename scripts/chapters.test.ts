@@ -2,6 +2,7 @@ import { execFileSync, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { packArchive } from '../main/book/export/archive';
 import { exportBook } from '../main/book/export/export-book';
 import { readBookOrderSafe } from '../main/files';
 import { temporaryFolder } from '../tests/temporary-folder';
@@ -108,6 +109,39 @@ test.skipIf(!hasPandoc)(
     execFileSync('pandoc', options, { cwd: folder, input });
     makeChapters(folder);
     expect(readFileSync(join(folder, '一.md'), 'utf8')).toBe('# 第一章 雨\n　　“走吧。”——*她*\n灯……\n\n1. 船\n');
+  },
+);
+
+test.skipIf(!hasPandoc)(
+  'whoever lets Word number the chapters is told how to get them; a short list is no chapter',
+  () => {
+    const part = (name: string, content: string) =>
+      [
+        `word/${name}.xml`,
+        `<w:${name} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${content}</w:${name}>`,
+      ] as const;
+    const numbered = '<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr></w:p>';
+    const heading = '<w:p><w:pPr><w:pStyle w:val="1"/></w:pPr></w:p>';
+    const prose = '<w:p><w:r><w:t>雨</w:t></w:r></w:p>';
+    const isTold = (body: string) => {
+      const folder = temporaryFolder();
+      const word = packArchive([
+        [
+          '_rels/.rels',
+          '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="a" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/></Relationships>',
+        ],
+        part('document', `<w:body>${body}</w:body>`),
+        part('styles', '<w:style w:type="paragraph" w:styleId="1"><w:name w:val="heading 1"/></w:style>'),
+        part(
+          'numbering',
+          '<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="chineseCounting"/><w:lvlText w:val="第%1章"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>',
+        ),
+      ]);
+      writeFileSync(join(folder, '正文.docx'), word);
+      return String(makeChapters(folder)).includes('另存为纯文本');
+    };
+    const chapters = [numbered, heading].map((number) => (number + prose).repeat(3));
+    expect([...chapters, prose + numbered + numbered].map(isTold)).toEqual([true, true, false]);
   },
 );
 
