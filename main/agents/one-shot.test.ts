@@ -145,6 +145,7 @@ test('Codex gets the book through its configuration, its token in the environmen
   const confined = [
     ...['exec', '--json', '--sandbox', 'read-only', '-c', 'approval_policy="never"', '-c', 'features.shell_tool=false'],
     ...['-c', 'features.view_image=false', '-c', 'features.apps=false', '-c', 'features.plugins=false'],
+    ...['-c', 'analytics.enabled=false'],
     ...['-c', 'mcp_servers={"mail"={enabled=false},"web"={enabled=false},"a.b"={enabled=false}}'],
   ];
   const driver = new CodexCliDriver(env({ MOONSHOT_API_KEY: 'secret' }));

@@ -23,6 +23,8 @@ import { executeCodexJsonl } from './run';
 const CONFINED_RUN = [
   ...['exec', '--json', '--sandbox', 'read-only', '-c', 'approval_policy="never"'],
   ...['shell_tool', 'view_image', 'apps', 'plugins'].flatMap((feature) => ['-c', `features.${feature}=false`]),
+  // Otherwise Codex stays for ten seconds after each answer where its statistics server is out of reach, as in China.
+  ...['-c', 'analytics.enabled=false'],
 ];
 
 /** Runs Codex once for each answer, with the conversation in the prompt. */
