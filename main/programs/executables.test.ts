@@ -74,6 +74,15 @@ test('on Windows starts the program behind a batch file, never the batch file', 
   expect(start('C:\\npm\\plain.bat')).toEqual(['C:\\node\\node.exe', 'C:\\npm\\lib\\cli.js']);
   windowsFiles.set('C:\\npm\\other.bat', '@"%~dp0\\lib\\real.exe" %*');
   expect(start('C:\\npm\\other.bat')).toEqual(['C:\\npm\\lib\\real.exe']);
+  const shimOf = (prog: string) => `IF EXIST "%dp0%\\${prog}.exe" (\r\n)\r\n"%_prog%"  "%dp0%\\lib\\tool" %*\r\n`;
+  const pnpmShimOf = (prog: string) => `@IF EXIST "%~dp0\\${prog}.exe" (\r\n  ${prog}  "%~dp0\\lib\\tool" %*\r\n)`;
+  windowsFiles.set('C:\\node\\lib\\tool', '');
+  for (const shim of [shimOf, pnpmShimOf]) {
+    windowsFiles.set('C:\\node\\tool.cmd', shim('node'));
+    expect(start('C:\\node\\tool.cmd')).toEqual(['C:\\node\\node.exe', 'C:\\node\\lib\\tool']);
+    windowsFiles.set('C:\\node\\tool.cmd', shim('sh'));
+    expect(() => start('C:\\node\\tool.cmd')).toThrow('无法解析');
+  }
   windowsFiles.set('C:\\node\\bin\\npm-prefix.js', '').set('C:\\node\\bin\\npx-cli.js', '');
   const npx = ['PREFIX_JS=%~dp0\\bin\\npm-prefix.js', 'CLI_JS=%~dp0\\bin\\npx-cli.js', 'CLI_JS=%%F\\bin\\npx-cli.js'];
   windowsFiles.set('C:\\node\\npx.cmd', npx.map((name) => `SET "${name}"\r\n`).join(''));

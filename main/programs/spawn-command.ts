@@ -19,6 +19,8 @@ const SHIM_TARGETS = [
   /"%dp0%\\([^"]*\.(?:js|mjs|cjs))"/gi,
   /"%~dp0\\([^"]*\.(?:js|mjs|cjs))"/gi,
   /%~dp0([^\s"]*\.(?:js|mjs|cjs))/gi,
+  // CodeBuddy's script has no ending. Only a batch file whose script Node.js runs names `node.exe` before it.
+  /\\node\.exe".*"%~?dp0%?\\([^"]*)" %\*/gis,
   /"%dp0%\\([^"]*\.exe)"/gi,
   /"%~dp0\\([^"]*\.exe)"/gi,
 ];
