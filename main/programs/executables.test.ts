@@ -46,6 +46,7 @@ test('on Windows tries every extension in one folder before the next folder', ()
     'C:\\Users\\ann\\AppData\\Local\\Programs\\opencode',
     'C:\\Users\\ann\\AppData\\Local\\agy\\bin',
     'C:\\Users\\ann\\AppData\\Local\\Programs\\agy\\bin',
+    'C:\\Users\\ann\\AppData\\Local\\Programs\\OpenAI\\Codex\\bin',
     'C:\\Users\\ann\\.opencode\\bin',
     'C:\\Users\\ann\\.local\\bin',
   ]);

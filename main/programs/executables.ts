@@ -21,7 +21,7 @@ export function collectCliSearchDirs(env: Environment, platform: NodeJS.Platform
   const usual = isWindows(platform)
     ? [
         join(env.APPDATA || join(home, 'AppData', 'Roaming'), 'npm'),
-        ...['Programs/opencode', 'agy/bin', 'Programs/agy/bin'].map((folder) =>
+        ...['Programs/opencode', 'agy/bin', 'Programs/agy/bin', 'Programs/OpenAI/Codex/bin'].map((folder) =>
           join(env.LOCALAPPDATA || join(home, 'AppData', 'Local'), folder),
         ),
         ...['.opencode/bin', '.local/bin'].map((folder) => join(home, folder)),
