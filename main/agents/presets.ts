@@ -62,7 +62,7 @@ export const PRESET_CLIS: readonly PresetCli[] = [
     id: 'qoder',
     name: 'Qoder',
     command: 'qodercli',
-    fallbackCommands: ['qoder'],
+    fallbackCommands: ['qoderclicn', 'qoder'],
     envOverrideKey: 'QUILVANE_QODER_BIN',
     protocol: 'acp-stdio',
     description: '连接本机已登录的 Qoder CLI',

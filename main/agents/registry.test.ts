@@ -65,7 +65,8 @@ test('lists the known tools first, found or not', () => {
 test('an override names the program alone, and other names are tried in their order', () => {
   const clis = registry();
   const path = () => clis.getInstance(' qoder ', true)?.commandPath;
-  const second = install('qoder');
+  expect(install('qoder')).toBe(path());
+  const second = install('qoderclicn');
   expect(path()).toBe(second);
   const first = install('qodercli');
   expect(clis.getInstance('qoder')?.commandPath).toBe(second);

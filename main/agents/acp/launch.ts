@@ -42,6 +42,7 @@ export function resolveAcpAuthHint({ id, commandPath }: CliInstance, fallbackHin
   if (id !== 'qoder') return fallbackHint;
   // Takes both kinds of slashes for separators.
   const program = win32.basename(commandPath ?? '').toLowerCase();
-  const command = /^qoder(\.(exe|cmd|bat))?$/.test(program) ? 'qoder' : 'qodercli';
-  return `请在终端运行 ${command} 登录或配置 QODER_PERSONAL_ACCESS_TOKEN 后重试`;
+  const [, command = 'qodercli'] = /^(qoder|qoderclicn)(\.(exe|cmd|bat))?$/.exec(program) ?? [];
+  const prefix = command === 'qoderclicn' ? 'QODERCN' : 'QODER';
+  return `请在终端运行 ${command} 登录或配置 ${prefix}_PERSONAL_ACCESS_TOKEN 后重试`;
 }

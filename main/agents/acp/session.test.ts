@@ -39,4 +39,5 @@ test('each tool starts with its own arguments, environment and login', () => {
   const hint = (path: string) => resolveAcpAuthHint(instanceOf('qoder', path), '');
   expect(hint('C:\\bin\\Qoder.exe')).toMatch(/^请在终端运行 qoder 登录/);
   expect(hint('/usr/bin/qodercli')).toMatch(/^请在终端运行 qodercli 登录/);
+  expect(hint('/usr/bin/qoderclicn')).toBe('请在终端运行 qoderclicn 登录或配置 QODERCN_PERSONAL_ACCESS_TOKEN 后重试');
 });
