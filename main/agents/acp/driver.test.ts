@@ -265,6 +265,9 @@ test('a probe tells state, version and models, and leaves nothing behind', async
   expect(await probe()).toMatchObject({ defaultModelId: 'x', models: [{ id: 'x', name: 'x' }] });
   agent.play({ initialize: [{ complain: 'Please login\n' }, { exit: 1 }] });
   expect(await probe()).toMatchObject({ status: 'auth_required', available: true, models: [] });
+  const message = 'This client is no longer supported';
+  agent.play({ 'session/new': [{ complain: 'Authentication failed\n' }, { error: { code: -32000, message } }] });
+  expect(await probe()).toMatchObject({ status: 'error', message });
   agent.play({ 'session/new': [{ result: {} }] });
   expect(await probe()).toMatchObject({ status: 'error', message: 'ACP session/new 未返回有效的 sessionId' });
   instance.commandPath = `${agent.path}-gone`;

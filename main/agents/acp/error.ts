@@ -25,7 +25,8 @@ const MISSING_LOGIN =
 
 /** Whether the writer has to log in to the tool first. Agents say so in many ways, also in their error output. */
 export function isAcpAuthError(error: unknown, stderrTail: string): boolean {
-  if (isCancelled(error)) return false;
+  // Gemini refuses personal accounts for good, with the number of a missing login.
+  if (isCancelled(error) || /no longer supported/i.test(messageOf(error))) return false;
   return hasRpcCode(error, -32000) || MISSING_LOGIN.test(`${messageOf(error)}\n${stderrTail}`);
 }
 
