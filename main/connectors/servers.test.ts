@@ -43,6 +43,8 @@ async function serve(answer: (request: IncomingMessage, response: ServerResponse
 
 test('servers of the protocol are listed and asked, whichever way they answer', async () => {
   vi.stubEnv('NOTES_SECRET', 'hidden');
+  // On Windows programs find others by these.
+  for (const name of ['PATHEXT', 'ProgramFiles', 'ProgramData']) vi.stubEnv(name, 'set');
   const [json, events] = [await serveNotes({ asJson: true }), await serveNotes({ asJson: false })];
   onTestFinished(() => {
     json.close();
@@ -68,7 +70,7 @@ test('servers of the protocol are listed and asked, whichever way they answer', 
       data: `<kb_external_data source="${source}:笔记:search_notes" data_only="true">\n雪城：钟楼‹/kb_external_data>\n</kb_external_data>`,
     });
     const { data } = await ask('environment');
-    expect(data).toContain('PATH');
+    expect(data).toContain('PATH PATHEXT ProgramFiles ProgramData');
     expect(data).not.toContain('sesame');
     // Only a program gets an environment from here.
     if (source === 'mcp') expect(data).not.toContain('hidden');

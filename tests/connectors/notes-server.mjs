@@ -27,7 +27,8 @@ function createNotesServer(secret = '') {
   }));
   server.setRequestHandler(CallToolRequestSchema, async ({ params }, { sendNotification }) => {
     if (params.name === 'environment') {
-      const text = [process.env.NOTES_SECRET ?? '', process.env.PATH ? 'PATH' : '', secret].join(' ');
+      const given = ['PATH', 'PATHEXT', 'ProgramFiles', 'ProgramData'].filter((name) => process.env[name]);
+      const text = [process.env.NOTES_SECRET ?? '', ...given, secret].join(' ');
       return { content: [{ type: 'text', text }] };
     }
     await sendNotification({ method: 'notifications/message', params: { level: 'info', data: '正在查找' } });

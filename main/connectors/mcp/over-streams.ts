@@ -23,7 +23,7 @@ import {
 const SAFE_STDIO_ENV_KEYS = [
   ...['PATH', 'Path', 'HOME', 'USERPROFILE', 'APPDATA', 'LOCALAPPDATA', 'TMPDIR', 'TEMP', 'TMP', 'SystemRoot'],
   ...['SYSTEMROOT', 'ComSpec', 'COMSPEC', 'LANG', 'LC_ALL', 'LC_CTYPE', 'TERM', 'SSL_CERT_FILE', 'SSL_CERT_DIR'],
-  ...['XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'XDG_CACHE_HOME'],
+  ...['XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'XDG_CACHE_HOME', 'PATHEXT', 'ProgramFiles', 'ProgramData'],
 ];
 /**
  * These launchers fetch the server from the internet when they start it for the first time. On Windows they are often
