@@ -1,8 +1,8 @@
-import { rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
-import { lastingFolder } from '../../tests/temporary-folder';
+import { afterAll, expect, test, vi } from 'vitest';
+import { lastingFolder, temporaryFolder } from '../../tests/temporary-folder';
 import { type FolderName, systemFolder } from './folders';
 
 const settings = lastingFolder();
@@ -27,4 +27,19 @@ const cases: [FolderName, NodeJS.Platform, NodeJS.ProcessEnv, string][] = [
 
 test.each(cases)('%s on %s with %j is %s', (name, platform, env, expected) => {
   expect(systemFolder(name, platform, env)).toBe(expected);
+});
+
+test.each([
+  // In the encoding of a Chinese Windows.
+  ['reg.exe', '\\r\\n    Personal    REG_EXPAND_SZ    %%OneDrive%%/\\316\\304\\265\\265\\r\\n'],
+  ['WindowsPowerShell\\v1.0\\powershell.exe', '$OneDrive/文档'],
+])('on Windows, %s tells where the documents were moved', async (program, told) => {
+  const folder = temporaryFolder();
+  mkdirSync(join(folder, '文档'));
+  writeFileSync(join(folder, `System32\\${program}`), `#!/bin/sh\nprintf "${told}"`, { mode: 0o755 });
+  vi.stubEnv('SystemRoot', folder);
+  vi.stubEnv('OneDrive', folder);
+  vi.resetModules();
+  const { systemFolder } = await import('./folders');
+  expect(systemFolder('documents', 'win32')).toBe(join(folder, '文档'));
 });

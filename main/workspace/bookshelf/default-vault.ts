@@ -68,8 +68,9 @@ export function prepareDefaultPrimaryVaultDir(folders: KnownFolders): RealPath {
  */
 export function bindFoundDefaultVault(settings: AppSettingsStore, folders: KnownFolders): void {
   const known = settings.load();
+  if (known.primaryVaultPath || resolvePrimaryVaultPath(known)) return;
   const path = resolveDefaultVaultPath(folders);
-  if (known.primaryVaultPath || resolvePrimaryVaultPath(known) || !statIfThere(path)?.isDirectory()) return;
+  if (!statIfThere(path)?.isDirectory()) return;
   const { mode, books } = listWorkspaceBooks(path);
   if (mode === 'vault' && books.length > 0) bindPrimaryVault(settings, realPath(path));
 }
