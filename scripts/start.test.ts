@@ -33,13 +33,19 @@ test('whoever has no browser learns so before anything is installed', async () =
 });
 
 test.each([
-  ['24.12.0', 'win32', true],
-  ['24.13.1', 'win32', false],
-  ['24.12.0', 'linux', false],
-])('whether Node.js %s on %s is refused, because what is deleted would stay: %s', (version, platform, isRefused) => {
+  ['22.16.0', 'win32', true],
+  ['22.17.0', 'win32', false],
+  ['23.11.1', 'win32', true],
+  ['24.13.0', 'win32', true],
+  ['26.0.0-rc.1', 'win32', false],
+  ['20.20.2', 'darwin', true],
+  ['20.20.2', 'linux', false],
+  ['22.11.0', 'linux', true],
+])('whether Node.js %s on %s is refused: %s', (version, platform, isRefused) => {
   const machine = `{ versions: { value: { node: '${version}' } }, platform: { value: '${platform}' } }`;
   const code = `Object.defineProperties(process, ${machine}); require('./scripts/node-version.cjs')`;
-  expect(spawnSync(process.execPath, ['-e', code]).stderr.includes('换上最新的 Node.js')).toBe(isRefused);
+  const { status, stderr } = spawnSync(process.execPath, ['-e', code]);
+  expect([status, stderr.includes('换上最新的版本')]).toEqual(isRefused ? [1, true] : [0, false]);
 });
 
 test('an update takes no files away from the running program', async () => {
@@ -61,12 +67,17 @@ function update() {
   };
 }
 
-test('whoever cannot install the packages of an update goes on with the version from before', async () => {
-  const startWith = update();
-  expect(await startWith('[ "$1" = ci ] && rm -rf node_modules\necho ENOTFOUND\nexit 1')).toContain(
-    'the former version',
-  );
-});
+test.each([
+  ['ENOTFOUND', '请检查网络'],
+  ['CERT_HAS_EXPIRED', 'npm config delete registry'],
+])(
+  'whoever cannot install the packages of an update goes on with the version from before: %s',
+  async (error, advice) => {
+    const shown = await update()(`[ "$1" = ci ] && rm -rf node_modules\necho ${error}\nexit 1`);
+    expect(shown).toContain(advice);
+    expect(shown).toContain('the former version');
+  },
+);
 
 test('after a power cut in the middle of an update all packages are fetched; until then, the version from before opens', async () => {
   const startWith = update();
@@ -76,4 +87,13 @@ test('after a power cut in the middle of an update all packages are fetched; unt
   const shown = await startWith('rm -rf node_modules\necho "npm $1"\nexit 1');
   expect(shown).toContain('npm ci');
   expect(shown).toContain('the former version');
+});
+
+test('whoever has a Windows that refuses the builder learns what to switch off', async () => {
+  const builder = `node_modules/@rolldown/binding-win32-${process.arch}-msvc`;
+  write(`${builder}/package.json`, '{ "main": "builder.node" }');
+  write(`${builder}/builder.node`, 'unsigned');
+  expect((await update()('exit 0')).trim().split('\n').slice(1)).toEqual([
+    expect.stringContaining('关掉「智能应用控制」'),
+  ]);
 });
