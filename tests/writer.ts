@@ -350,9 +350,7 @@ export class Writer {
     if (!state || isClosing || state.loading || state.error !== undefined) return;
     const { content } = state;
     const draft = this.main.app.offeredDraft(state);
-    // Without any room, what the draft replaces would be kept in this window only.
-    const mayRestore = this.backEnd.hasRoomForDrafts;
-    const choice = draft && this.pick([mayRestore ? 'restore' : 'later', 'discard', 'later'] as const);
+    const choice = draft && this.pick(['restore', 'discard', 'later'] as const);
     this.changedElsewhere.add(content.slice(0, 2));
     if (choice) this.backEnd.note(`${choice} the draft in the other window`);
     if (choice === 'restore') state.restoreDraft();

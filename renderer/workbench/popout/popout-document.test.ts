@@ -172,6 +172,14 @@ test.each([
   expect(backEnd.drafts).toMatchObject([{ content: '救回的' }]);
 });
 
+test('a draft that was restored and undone is not offered again', async () => {
+  stored('left', '救回的');
+  await state().loadFile();
+  state().restoreDraft();
+  state().edit('初稿');
+  expect(offeredDraft(state())).toBeUndefined();
+});
+
 test('what was kept while a text was typed is not offered after a crash that follows its save', async () => {
   await state().loadFile();
   state().edit('二稿');
