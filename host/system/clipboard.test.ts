@@ -1,4 +1,4 @@
-import { chmodSync, writeFileSync } from 'node:fs';
+import { chmodSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../../tests/temporary-folder';
@@ -7,7 +7,7 @@ import { readClipboardText } from './clipboard';
 afterEach(() => vi.unstubAllEnvs());
 
 test.skipIf(process.platform !== 'linux')(
-  'a tool for another kind of desktop says nothing about the clipboard',
+  'a tool for another kind of desktop says nothing about the clipboard, and on Windows none is asked',
   async () => {
     const folder = temporaryFolder();
     const tool = join(folder, 'xclip');
@@ -19,5 +19,10 @@ test.skipIf(process.platform !== 'linux')(
     await expect(readClipboardText()).rejects.toThrow();
     vi.stubEnv('DISPLAY', ':0');
     expect(await readClipboardText()).toBe('');
+
+    renameSync(tool, join(folder, 'System32\\WindowsPowerShell\\v1.0\\powershell.exe'));
+    vi.stubEnv('SystemRoot', folder);
+    vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+    await expect(readClipboardText()).rejects.toThrow();
   },
 );
