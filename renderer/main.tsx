@@ -42,6 +42,7 @@ followFingers();
 pasteOnlyWhereClicked();
 selectOnlyWhereClicked();
 pasteWithoutNul();
+hearWhatWasComposed();
 undoOnlyWhereFocused();
 copyWithoutLook();
 createRoot(document.getElementById('root')!).render(<Page />);
@@ -91,6 +92,18 @@ function pasteWithoutNul(): void {
     event.preventDefault();
     document.execCommand('insertText', false, event.data.replaceAll('\0', ''));
   });
+}
+
+/**
+ * Some input methods of macOS end a word without its last `input` event. React would then put back a letter that they have
+ * deleted. After this call every field gets that event before `compositionend`; where it did come, React ignores another.
+ */
+function hearWhatWasComposed(): void {
+  const tell = ({ target }: CompositionEvent) => {
+    if (!(target as Element).matches('input, textarea')) return;
+    target!.dispatchEvent(new InputEvent('input', { bubbles: true, isComposing: true }));
+  };
+  window.addEventListener('compositionend', tell, { capture: true });
 }
 
 /**

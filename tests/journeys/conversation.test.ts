@@ -147,6 +147,12 @@ test('an input method chooses its words in the question, and a file and a comman
   await button('发送消息').waitFor();
 
   await page.keyboard.type('/st');
+  // Some input methods of macOS take a letter back and end there, without the `input` event of other ones.
+  await session.send('Input.imeSetComposition', { text: 'm', selectionStart: 1, selectionEnd: 1 });
+  await page.evaluate(() => {
+    addEventListener('input', (event) => event.stopImmediatePropagation(), { once: true, capture: true });
+  });
+  await session.send('Input.imeSetComposition', { text: '', selectionStart: 0, selectionEnd: 0 });
   await page.getByRole('listbox', { name: '斜杠指令菜单' }).waitFor();
   await shot('slash');
   expect(await seriousFaults(page)).toEqual([]);
