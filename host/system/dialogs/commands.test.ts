@@ -1,10 +1,13 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { runInNewContext } from 'node:vm';
-import { expect, test } from 'vitest';
-import type { MessageOptions } from '../../index';
+import { expect, test, vi } from 'vitest';
+import { temporaryFolder } from '../../../tests/temporary-folder';
+import type { HostWindow, MessageOptions } from '../../index';
 import { kdialogForPaths, zenityForButton, zenityForPaths } from './linux';
 import { macosCommand } from './macos';
 import type { PathQuestion } from './way';
-import { windowsPaths } from './windows';
+import { windowsDialogs, windowsPaths } from './windows';
 
 const save: PathQuestion = {
   kind: 'save',
@@ -55,6 +58,29 @@ test('nothing that is asked becomes part of a script for Windows', () => {
     title: save.title,
     filter: '纯文本文件|*.txt;*.md',
   });
+});
+
+test.skipIf(process.platform === 'win32')('a slow dialog of Windows outlives what is asked meanwhile', async () => {
+  const system = temporaryFolder();
+  const untilChosen = '#!/bin/sh\nuntil [ -e "$SystemRoot/chosen" ]; do sleep 0.01; done\nprintf /书';
+  writeFileSync(join(system, 'System32\\WindowsPowerShell\\v1.0\\powershell.exe'), untilChosen, { mode: 0o755 });
+  vi.stubEnv('SystemRoot', system);
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  const window = { on: () => () => {} } as unknown as HostWindow;
+  const first = windowsDialogs.askPaths(folder, window);
+  const notice = windowsDialogs.askButton({ ...message, buttons: ['知道了'] }, window);
+  const second = windowsDialogs.askPaths(folder, window);
+  writeFileSync(join(system, 'chosen'), '');
+  expect(await Promise.all([first, notice, second])).toEqual([['/书'], 0, []]);
+  expect(await windowsDialogs.askPaths(folder, window)).toEqual(['/书']);
+
+  // One that nobody sees does not keep the window from asking ever again.
+  rmSync(join(system, 'chosen'));
+  const unseen = windowsDialogs.askPaths(folder, window);
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 20_000);
+  const next = windowsDialogs.askPaths(folder, window);
+  writeFileSync(join(system, 'chosen'), '');
+  expect(await Promise.all([unseen, next])).toEqual([[], ['/书']]);
 });
 
 /** Runs the script for macOS against a system that notes what it is told to do. */
