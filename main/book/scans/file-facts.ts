@@ -62,7 +62,7 @@ export class FileFactsStore {
     this.#recall(paths);
     return this.#readAll(
       paths,
-      async (path, since) => this.#current(path, since) ?? (await this.#readAnew(path)).facts,
+      (path, since) => this.#current(path, since) ?? this.#readAnew(path).then(({ facts }) => facts),
     );
   }
 
@@ -76,13 +76,13 @@ export class FileFactsStore {
       if (names && this.#notes.get(path)?.names !== names) this.#notes.set(path, { relPath, names });
     }
     this.#recall(files.map(({ path }) => path));
-    const notes = await this.#readAll(files, async ({ path, bookRelPath: relPath }, since) => {
+    const notes = await this.#readAll(files, ({ path, bookRelPath: relPath }, since) => {
       const facts = this.#current(path, since);
       const kept = this.#notes.get(path);
       const wanted = names ?? kept?.names ?? NO_NAMES;
       const known = facts && kept?.facts === facts && kept.names === wanted ? kept : null;
       if (known) this.#keepNote(path, known);
-      return known?.note ?? (await this.#readAnew(path, { relPath, names: wanted })).note!;
+      return known?.note ?? this.#readAnew(path, { relPath, names: wanted }).then(({ note }) => note!);
     });
     const most = Math.max(MAX_NOTES, files.length);
     for (const path of this.#notes.keys()) {
@@ -105,14 +105,16 @@ export class FileFactsStore {
 
   async #readAll<Q, A>(
     questions: readonly Q[],
-    read: (question: Q, since: number) => Promise<A>,
+    read: (question: Q, since: number) => A | Promise<A>,
   ): Promise<(A | null)[]> {
     const since = performance.now();
     const turn = takeTurns();
     const answers: (A | null)[] = [];
     for (const question of questions) {
       try {
-        answers.push(await read(question, since));
+        const answer = read(question, since);
+        // Waiting for what is known already would take longer than finding it.
+        answers.push(answer instanceof Promise ? await answer : answer);
       } catch {
         answers.push(null);
       }
