@@ -70,7 +70,7 @@ export class MountWatcherCoordinator {
     await watched?.watcher.close().catch(() => {});
   }
 
-  /** Closes the watchers of all mounts in a folder, so that it can be deleted. Returns their number. */
+  /** Closes the watchers of all mounts in a folder, so that it can be deleted or renamed. Returns their number. */
   async stopWatchersUnder(folder: string, records: readonly KbMountRecord[]): Promise<number> {
     const root = canonicalizePath(folder);
     const inside = records.filter(
