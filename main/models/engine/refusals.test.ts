@@ -36,6 +36,10 @@ test.each([
     ],
   ],
   [
+    "messages.1.assistant.reasoning_content: property 'messages.1.assistant.reasoning_content' is unsupported",
+    [{ messages: [{ role: 'user' }, { ...call, reasoning_content: '想' }] }, { messages: [{ role: 'user' }, call] }],
+  ],
+  [
     'The `content[].thinking` in the thinking mode must be passed back to the API.',
     [{ max_tokens: 8192, output_config: {} }, { max_tokens: 8192, thinking: { type: 'disabled' } }, undefined],
   ],

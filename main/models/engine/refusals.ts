@@ -8,7 +8,8 @@ const SMALL_LIMIT = 4096;
  * makes the request that the model will take; undefined when the refusal is about something else.
  */
 export function withoutRefused(body: Body, refusal: string): Body | undefined {
-  if (refusal.includes('reasoning_content')) return withThoughts(body);
+  if (refusal.includes('reasoning_content'))
+    return refusal.includes('unsupported') ? withoutThoughts(body) : withThoughts(body);
   if (/additionalProperties|OBJECT type/.test(refusal)) return withPlainTools(body);
   if (/reasoning|thinking|effort/i.test(refusal)) {
     const { reasoning_effort, reasoning, thinking, enable_thinking, output_config, ...rest } = body;
@@ -58,3 +59,9 @@ export function withThoughts(body: Body): Body | undefined {
     messages: messages.map((message) => (isIncomplete(message) ? { ...message, reasoning_content: ' ' } : message)),
   };
 }
+
+/** Other vendors refuse thoughts, also their own. */
+const withoutThoughts = (body: Body): Body => ({
+  ...body,
+  messages: (body.messages as Body[]).map(({ reasoning_content, ...message }) => message),
+});
