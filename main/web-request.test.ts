@@ -2,7 +2,6 @@ import { once } from 'node:events';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
-import tls from 'node:tls';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { sendWebRequest } from './web-request';
 
@@ -32,9 +31,8 @@ test.each([
   ['one that it does not know either is not', 'a.test', [], 'DEPTH_ZERO_SELF_SIGNED_CERT'],
   ['nor is one for another name', 'b.test', [cert], 'ERR_TLS_CERT_ALTNAME_INVALID'],
 ])('%s', async (_, host, ofSystem, outcome) => {
-  const getCACertificates = (of: string) => (of === 'system' ? ofSystem : []);
   vi.resetModules();
-  vi.doMock('node:tls', () => ({ default: { ...tls, getCACertificates } }));
+  vi.doMock('./remote', () => ({ callWorker: () => ({ readIssuers: async () => ofSystem }) }));
   const { sendWebRequest } = await import('./web-request');
   const server = createServer({ key, cert }, (request, response) => request.pipe(response)).listen(0, '127.0.0.1');
   onTestFinished(() => void server.close());

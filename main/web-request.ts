@@ -1,7 +1,9 @@
 import type { LookupAddress } from 'node:dns';
 import { type IncomingMessage, request as requestPlain } from 'node:http';
 import { request as requestSecure } from 'node:https';
-import tls, { type SecureContext } from 'node:tls';
+import { createSecureContext, type SecureContext } from 'node:tls';
+import type { Issuers } from './issuers.worker';
+import { callWorker } from './remote';
 
 /** After so long a silence (ms) the other side is asked whether it is still there. */
 const KEEP_ALIVE_MS = 30_000;
@@ -32,21 +34,17 @@ export async function sendWebRequest(url: URL, request: WebRequest): Promise<Inc
     return await sendOnce(url, request);
   } catch (error) {
     // Virus guards put a certificate of their own in front of every service, and only the system knows its issuer.
-    const secureContext = UNKNOWN_ISSUER.test(Object(error).code) && contextOfSystem();
+    const secureContext = UNKNOWN_ISSUER.test(Object(error).code) && (await contextOfSystem());
     if (!secureContext) throw error;
     return sendOnce(url, { ...request, secureContext });
   }
 }
 
-let systemContext: SecureContext | undefined;
+const { readIssuers } = callWorker<Issuers>('issuers', { idleMs: 1000 });
+let systemContext: Promise<SecureContext | undefined> | undefined;
 
-/** Trusts the issuers that Node knows and those that the system does. Undefined before Node 22.15. */
-function contextOfSystem(): SecureContext | undefined {
-  const { getCACertificates: read } = tls as { getCACertificates?(of: 'default' | 'system'): string[] };
-  // Reading them takes a while.
-  systemContext ??= read && tls.createSecureContext({ ca: [...read('default'), ...read('system')] });
-  return systemContext;
-}
+/** Trusts also the issuers that only the system knows. Undefined when this Node.js can't read them. */
+const contextOfSystem = () => (systemContext ??= readIssuers().then((ca) => ca && createSecureContext({ ca })));
 
 function sendOnce(
   url: URL,
