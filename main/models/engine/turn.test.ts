@@ -529,7 +529,7 @@ test.each([
   [{ id: 'openrouter' }, 'max', { reasoning: { effort: 'xhigh' } }],
   [{ protocol: 'anthropic', model: 'claude-sonnet-4-20250514' }, undefined, {}],
   [
-    { protocol: 'anthropic', model: 'claude-sonnet-4-20250514' },
+    { protocol: 'anthropic', model: 'claude-haiku-4-5' },
     'low',
     { max_tokens: 8192 + 2048, thinking: { ...ENABLED, budget_tokens: 2048 } },
   ],
@@ -537,6 +537,11 @@ test.each([
     { protocol: 'anthropic', model: 'claude-sonnet-4-6' },
     'ultra',
     { thinking: { type: 'adaptive' }, output_config: { effort: 'max' } },
+  ],
+  [
+    { protocol: 'anthropic', model: 'claude-fable-5-1' },
+    'low',
+    { thinking: { type: 'adaptive' }, output_config: { effort: 'low' } },
   ],
 ] as const)('%o with the effort %s sends %o', async (changes, reasoningEffort, fields) => {
   await run({ connection: connect(changes), reasoningEffort });
