@@ -6,9 +6,12 @@ import { basename, join, resolve } from 'node:path';
 import { stop } from './setup.mjs';
 
 const NUMBER = '[^\\S\\n]*[\\d０-９〇零一二两三四五六七八九十百千万]+[^\\S\\n]*';
-/** A line that is only the name of a chapter or volume, and no sentence that begins with one. Those have no digits. */
+/**
+ * A line that is only the name of a chapter or volume, and no sentence that begins with one. Those have no digits. Nor is
+ * it in a table of contents, where its page follows.
+ */
 const HEADING = new RegExp(
-  `^[^\\S\\n]*(?=第${NUMBER}[卷章](\\s|：|$|.{0,30}[^\\s，。！？；：、…”]$)|第[ \\d０-９]+章.{0,30}[！？]$)`,
+  `^[^\\S\\n]*(?!.*\\t\\d+$)(?=第${NUMBER}[卷章](\\s|：|$|.{0,30}[^\\s，。！？；：、…”]$)|第[ \\d０-９]+章.{0,30}[！？]$)`,
   'gm',
 );
 /** Stands for an empty paragraph of a Word document, which pandoc would leave out. */
@@ -93,6 +96,8 @@ function readWord(file) {
     if (t === 'Header' && c[2].length === 0) counted++;
     if (t === 'Header') c[2].unshift({ t: 'Str', c: `${'#'.repeat(c[0])} ` });
     if (t === 'OrderedList' && c[0][2].t === 'DefaultDelim') counted = Math.max(counted, c[0][0]);
+    // In the table of contents, each line leads to its heading and is none itself.
+    if (t === 'Para' && JSON.stringify(c).includes('["#')) c.unshift({ t: 'Str', c: '- ' });
     if (t === 'Para' && c.length === 0) c.push({ t: 'Str', c: EMPTY_LINE });
   }
   const text = pandoc(JSON.stringify(word), '-s', '-f', 'json', '-t', 'plain');

@@ -75,11 +75,11 @@ test('a book in one file becomes volumes and chapters, whose names are their tit
 test('chapters are found by every kind of number, and those of the same name keep their own text', () => {
   const folder = temporaryFolder();
   const book =
-    '第一百章\n第一百〇一章\t灯\n第一百章\n雨\n# 微博\n冷\n第一百〇一章\t灯\n灯\n第 １０２ 章\n第三章里说过，\n第三章写完了！\n雪\n第103章他来了！\n昨日\n第103章他来了！\n冰\n第二部\n第一百章\n月';
+    '第一百章\n第一百〇一章\t灯\n第一百章\n雨\n第三章\t12\n# 微博\n冷\n第一百〇一章\t灯\n灯\n第 １０２ 章\n第三章里说过，\n第三章写完了！\n雪\n第103章他来了！\n昨日\n第103章他来了！\n冰\n第二部\n第一百章\n月';
   writeFileSync(join(folder, '正文.txt'), book);
   makeChapters(folder);
   const chapters = {
-    '第一百章.md': '雨\n',
+    '第一百章.md': '雨\n第三章\t12\n',
     '微博.md': '冷\n',
     '第一百〇一章 灯.md': '灯\n',
     '第 １０２ 章.md': '第三章里说过，\n第三章写完了！\n雪\n',
@@ -91,6 +91,34 @@ test('chapters are found by every kind of number, and those of the same name kee
 });
 
 const hasPandoc = spawnSync('pandoc', ['--version']).status === 0;
+
+const word = (style: string, content: string) => `<w:p><w:pPr>${style}</w:pPr>${content}</w:p>`;
+const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`;
+const heading = (level: number, content = '') => word(`<w:pStyle w:val="${level}"/>`, content);
+
+/** The documents of pandoc lack what Word itself writes. */
+function writeWord(path: string, body: string): void {
+  const part = (name: string, content: string) =>
+    [
+      `word/${name}.xml`,
+      `<w:${name} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${content}</w:${name}>`,
+    ] as const;
+  const style = (level: number) =>
+    `<w:style w:type="paragraph" w:styleId="${level}"><w:name w:val="heading ${level}"/></w:style>`;
+  const archive = packArchive([
+    [
+      '_rels/.rels',
+      '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="a" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/></Relationships>',
+    ],
+    part('document', `<w:body>${body}</w:body>`),
+    part('styles', [1, 2, 3].map(style).join('')),
+    part(
+      'numbering',
+      '<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="chineseCounting"/><w:lvlText w:val="第%1章"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>',
+    ),
+  ]);
+  writeFileSync(path, archive);
+}
 
 test.skipIf(!hasPandoc)('a broken character or document leaves the rest readable', () => {
   const folder = temporaryFolder();
@@ -115,35 +143,27 @@ test.skipIf(!hasPandoc)(
 test.skipIf(!hasPandoc)(
   'whoever lets Word number the chapters is told how to get them; a short list is no chapter',
   () => {
-    const part = (name: string, content: string) =>
-      [
-        `word/${name}.xml`,
-        `<w:${name} xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">${content}</w:${name}>`,
-      ] as const;
-    const numbered = '<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr></w:p>';
-    const heading = '<w:p><w:pPr><w:pStyle w:val="1"/></w:pPr></w:p>';
-    const prose = '<w:p><w:r><w:t>雨</w:t></w:r></w:p>';
+    const numbered = word('<w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr>', '');
+    const prose = word('', run('雨'));
     const isTold = (body: string) => {
       const folder = temporaryFolder();
-      const word = packArchive([
-        [
-          '_rels/.rels',
-          '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"><Relationship Id="a" Type="http://schemas.openxmlformats.org/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/></Relationships>',
-        ],
-        part('document', `<w:body>${body}</w:body>`),
-        part('styles', '<w:style w:type="paragraph" w:styleId="1"><w:name w:val="heading 1"/></w:style>'),
-        part(
-          'numbering',
-          '<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="chineseCounting"/><w:lvlText w:val="第%1章"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>',
-        ),
-      ]);
-      writeFileSync(join(folder, '正文.docx'), word);
+      writeWord(join(folder, '正文.docx'), body);
       return String(makeChapters(folder)).includes('另存为纯文本');
     };
-    const chapters = [numbered, heading].map((number) => (number + prose).repeat(3));
+    const chapters = [numbered, heading(1)].map((number) => (number + prose).repeat(3));
     expect([...chapters, prose + numbered + numbered].map(isTold)).toEqual([true, true, false]);
   },
 );
+
+test.skipIf(!hasPandoc)('what Word adds to a book makes no chapters', () => {
+  const folder = temporaryFolder();
+  const contents = `<w:hyperlink w:anchor="_Toc1">${run('第一章 雨')}<w:r><w:tab/></w:r>${run('1')}</w:hyperlink>`;
+  const target = '<w:bookmarkStart w:id="1" w:name="_Toc1"/><w:bookmarkEnd w:id="1"/>';
+  const body = [heading(1, run('目录')), word('', contents), heading(1, target + run('雨')), word('', run('冷'))];
+  writeWord(join(folder, '正文.docx'), body.join(''));
+  makeChapters(folder);
+  expect(chaptersIn(folder)).toEqual({ '目录.md': '- 第一章 雨 1\n', '雨.md': '冷\n' });
+});
 
 test.skipIf(!hasPandoc)('an exported Word document comes back chapter by chapter', () => {
   const [book, folder] = [temporaryFolder(), temporaryFolder()];
