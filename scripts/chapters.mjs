@@ -122,7 +122,10 @@ function pandoc(input, ...options) {
 function split(text) {
   const orderByDir = { 正文: [] };
   let folder = '正文';
-  for (const part of text.trimStart().split(/^# 第.+章/m.test(text) ? /^(?=# )/m : /^(?=##? )/m)) {
+  // Above the chapters may stand volumes and the book's own title.
+  const marks = text.match(/^#+(?= 第.+章)/gm) ?? ['##'];
+  const depth = Math.max(...marks.map(({ length }) => length));
+  for (const part of text.trimStart().split(new RegExp(`^(?=#{1,${depth}} )`, 'm'))) {
     const [heading, ...prose] = part.trim().split('\n');
     const title =
       heading
@@ -140,7 +143,7 @@ function split(text) {
     mkdirSync(join(book, folder), { recursive: true });
     if (isVolume && prose.length === 0) continue;
     const name = freeName(folder, title, orderByDir[folder].at(-1));
-    save(`${folder}/${name}`, part.replace(/^##/, '#'));
+    save(`${folder}/${name}`, part.replace(/^#+/, '#'));
     orderByDir[folder].push(name);
   }
   // A table of contents has named them before, but not what stands between them.

@@ -155,14 +155,26 @@ test.skipIf(!hasPandoc)(
   },
 );
 
-test.skipIf(!hasPandoc)('what Word adds to a book makes no chapters', () => {
-  const folder = temporaryFolder();
+test.skipIf(!hasPandoc)('a Word book has the chapters that its reader sees', () => {
   const contents = `<w:hyperlink w:anchor="_Toc1">${run('第一章 雨')}<w:r><w:tab/></w:r>${run('1')}</w:hyperlink>`;
   const target = '<w:bookmarkStart w:id="1" w:name="_Toc1"/><w:bookmarkEnd w:id="1"/>';
-  const body = [heading(1, run('目录')), word('', contents), heading(1, target + run('雨')), word('', run('冷'))];
-  writeWord(join(folder, '正文.docx'), body.join(''));
-  makeChapters(folder);
-  expect(chaptersIn(folder)).toEqual({ '目录.md': '- 第一章 雨 1\n', '雨.md': '冷\n' });
+  const prose = word('', run('冷'));
+  const cases: [body: string[], chapters: Record<string, string>][] = [
+    [
+      [heading(1, run('目录')), word('', contents), heading(1, target + run('雨')), prose],
+      { '目录.md': '- 第一章 雨 1\n', '雨.md': '冷\n' },
+    ],
+    [
+      [heading(1, run('渡口')), heading(2, run('第一卷')), heading(3, run('第一章')), prose],
+      { '第一卷/第一章.md': '冷\n' },
+    ],
+  ];
+  for (const [body, chapters] of cases) {
+    const folder = temporaryFolder();
+    writeWord(join(folder, '正文.docx'), body.join(''));
+    makeChapters(folder);
+    expect(chaptersIn(folder)).toEqual(chapters);
+  }
 });
 
 test.skipIf(!hasPandoc)('an exported Word document comes back chapter by chapter', () => {
