@@ -75,7 +75,7 @@ function withoutTitle(text, title) {
 /** The text of a document, with a "#" before its headings. */
 function textOf(file) {
   const text = /x$/i.test(file) ? readWord(file) : decode(readFileSync(file));
-  return /^#+ .*章/m.test(text) ? text : text.replace(HEADING, '# ');
+  return text.replace(HEADING, '# ');
 }
 
 function decode(bytes) {

@@ -168,6 +168,10 @@ test.skipIf(!hasPandoc)('a Word book has the chapters that its reader sees', () 
       [heading(1, run('渡口')), heading(2, run('第一卷')), heading(3, run('第一章')), prose],
       { '第一卷/第一章.md': '冷\n' },
     ],
+    [
+      [heading(1, run('第一卷')), heading(2, run('第一章')), prose, word('', run('第二章')), prose],
+      { '第一卷/第一章.md': '冷\n', '第一卷/第二章.md': '冷\n' },
+    ],
   ];
   for (const [body, chapters] of cases) {
     const folder = temporaryFolder();
