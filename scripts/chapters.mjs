@@ -75,7 +75,8 @@ function withoutTitle(text, title) {
 /** The text of a document, with a "#" before its headings. */
 function textOf(file) {
   const text = /x$/i.test(file) ? readWord(file) : decode(readFileSync(file));
-  return text.replace(HEADING, '# ');
+  // A page break above a heading is often a heading itself, with nothing in it.
+  return text.replace(HEADING, '# ').replace(/^#+\s+(?=#)/gm, '');
 }
 
 function decode(bytes) {
