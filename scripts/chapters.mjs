@@ -101,7 +101,7 @@ function readWord(file) {
     if (t === 'Para' && JSON.stringify(c).includes('["#')) c.unshift({ t: 'Str', c: '- ' });
     if (t === 'Para' && c.length === 0) c.push({ t: 'Str', c: EMPTY_LINE });
   }
-  const text = pandoc(JSON.stringify(word), '-s', '-f', 'json', '-t', 'plain');
+  const text = pandoc(JSON.stringify(word), '-s', '-f', 'json', '-t', 'plain', '--reference-location=block');
   return text.replace(/\n+/g, '\n').replaceAll(EMPTY_LINE, '');
 }
 

@@ -112,6 +112,7 @@ function writeWord(path: string, body: string): void {
     ],
     part('document', `<w:body>${body}</w:body>`),
     part('styles', [1, 2, 3].map(style).join('')),
+    part('footnotes', `<w:footnote w:id="1">${word('', run('古地名'))}</w:footnote>`),
     part(
       'numbering',
       '<w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="chineseCounting"/><w:lvlText w:val="第%1章"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num>',
@@ -159,6 +160,7 @@ test.skipIf(!hasPandoc)('a Word book has the chapters that its reader sees', () 
   const contents = `<w:hyperlink w:anchor="_Toc1">${run('第一章 雨')}<w:r><w:tab/></w:r>${run('1')}</w:hyperlink>`;
   const target = '<w:bookmarkStart w:id="1" w:name="_Toc1"/><w:bookmarkEnd w:id="1"/>';
   const prose = word('', run('冷'));
+  const withNote = word('', `${run('渡口')}<w:r><w:footnoteReference w:id="1"/></w:r>`);
   const pageBreak = heading(2, '<w:r><w:br w:type="page"/></w:r>');
   const cases: [body: string[], chapters: Record<string, string>][] = [
     [
@@ -170,8 +172,8 @@ test.skipIf(!hasPandoc)('a Word book has the chapters that its reader sees', () 
       { '第一卷/第一章.md': '冷\n' },
     ],
     [
-      [heading(1, run('第一卷')), heading(2, run('第一章')), prose, pageBreak, word('', run('第二章')), prose],
-      { '第一卷/第一章.md': '冷\n', '第一卷/第二章.md': '冷\n' },
+      [heading(1, run('第一卷')), heading(2, run('第一章')), withNote, pageBreak, word('', run('第二章')), prose],
+      { '第一卷/第一章.md': '渡口[1]\n[1] 古地名\n', '第一卷/第二章.md': '冷\n' },
     ],
   ];
   for (const [body, chapters] of cases) {
