@@ -17,6 +17,9 @@ const HEADING = new RegExp(
 /** Stands for an empty paragraph of a Word document, which pandoc would leave out. */
 const EMPTY_LINE = '\uE000';
 
+/** Pandoc can't read what Word and WPS wrote formerly. */
+const isOld = (file) => /[.](doc|wps)$/i.test(file);
+
 const given = process.argv[2];
 if (!given) stop('请在后面加上书的文件夹，例如：npm run chapters "D:\\小说\\渡口"');
 const book = resolve(process.env.INIT_CWD ?? '.', given);
@@ -25,8 +28,9 @@ if (!look(book)?.isDirectory()) stop(`没有找到这个文件夹：${book}`);
 let made = 0;
 /** How far Word itself counts in the document that is read, with numbers such as "第一章". Pandoc makes "1." of them. */
 let counted = 0;
-for (const file of readdirSync(book, { recursive: true })) {
-  const name = file.replace(/[.](txt|docx)$/i, '');
+// A newer copy may lie beside an old document, and comes first.
+for (const file of readdirSync(book, { recursive: true }).sort((a, b) => isOld(a) - isOld(b))) {
+  const name = file.replace(/[.](txt|docx?|wps)$/i, '');
   // The whole book may lie in one file.
   const isBook = name === '正文';
   const isThere = look(join(book, isBook ? name : `${name}.md`));
@@ -51,7 +55,9 @@ for (const file of readdirSync(book, { recursive: true })) {
     process.exitCode = 1;
   }
 }
-console.log(made > 0 ? `做好了 ${made} 章，原来的文件没有动。` : '没有找到还要转换的 TXT 或 Word 文档。');
+console.log(
+  made > 0 || process.exitCode ? `做好了 ${made} 章，原来的文件没有动。` : '没有找到还要转换的 TXT 或 Word 文档。',
+);
 
 function look(path) {
   return lstatSync(path, { throwIfNoEntry: false });
@@ -74,6 +80,7 @@ function withoutTitle(text, title) {
 
 /** The text of a document, with a "#" before its headings. */
 function textOf(file) {
+  if (isOld(file)) throw new Error('先在 Word 或 WPS 里把它另存为 .docx。');
   const text = /x$/i.test(file) ? readWord(file) : decode(readFileSync(file));
   // A page break above a heading is often a heading itself, with nothing in it.
   return text.replace(HEADING, '# ').replace(/^#+\s+(?=#)/gm, '');

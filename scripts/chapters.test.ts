@@ -33,6 +33,14 @@ test('texts in old encodings become chapters, also while Word has a document ope
   }
 });
 
+test('documents that can not be read are named, unless a newer copy lies beside them', () => {
+  const folder = temporaryFolder();
+  for (const name of ['一.doc', '一.txt']) writeFileSync(join(folder, name), '');
+  makeChapters(folder);
+  writeFileSync(join(folder, '二.doc'), '');
+  expect(() => makeChapters(folder)).toThrow('二.doc');
+});
+
 test('the names and links in a downloaded novel are neither run nor followed', () => {
   const [folder, outside] = [temporaryFolder(), temporaryFolder()];
   const pandoc = `#!/bin/sh\ncat\necho "$@" >> '${outside}/asked'\necho '{"blocks":[]}'`;
