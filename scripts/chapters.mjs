@@ -30,7 +30,8 @@ let made = 0;
 let counted = 0;
 // A newer copy may lie beside an old document, and comes first.
 for (const file of readdirSync(book, { recursive: true }).sort((a, b) => isOld(a) - isOld(b))) {
-  const name = file.replace(/[.](txt|docx?|wps)$/i, '');
+  // Windows hides the end of a name, so whoever adds or changes one gets two.
+  const name = file.replace(/([.](md|txt|docx))*[.](txt|docx?|wps)$/i, '');
   // The whole book may lie in one file.
   const isBook = name === '正文';
   const isThere = look(join(book, isBook ? name : `${name}.md`));

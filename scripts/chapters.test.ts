@@ -61,7 +61,7 @@ test('a book in one file becomes volumes and chapters, whose names are their tit
   const folder = temporaryFolder();
   const book =
     '　　他走了。\r\n冷\r\n第一卷 雨夜\r\n　　第一章\r\n第三章他写得很差。\r\n\r\n第2章 是你？\r\n灯\r\n第二卷\r\n题记\r\n第三章归人\r\n雪\r\n第二卷 第四章\r\n月\r\n第五章\r\n　　---\r\n星';
-  writeFileSync(join(folder, '正文.txt'), book);
+  writeFileSync(join(folder, '正文.txt.txt'), book);
   makeChapters(folder);
   makeChapters(folder);
   expect(chaptersIn(folder)).toEqual({
