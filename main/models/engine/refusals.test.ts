@@ -37,7 +37,11 @@ test.each([
   ],
   [
     "messages.1.assistant.reasoning_content: property 'messages.1.assistant.reasoning_content' is unsupported",
-    [{ messages: [{ role: 'user' }, { ...call, reasoning_content: '想' }] }, { messages: [{ role: 'user' }, call] }],
+    [
+      { messages: [{ role: 'user' }, { ...call, reasoning_content: '想' }] },
+      { messages: [{ role: 'user' }, call] },
+      undefined,
+    ],
   ],
   [
     'The `content[].thinking` in the thinking mode must be passed back to the API.',

@@ -61,7 +61,8 @@ export function withThoughts(body: Body): Body | undefined {
 }
 
 /** Other vendors refuse thoughts, also their own. */
-const withoutThoughts = (body: Body): Body => ({
-  ...body,
-  messages: (body.messages as Body[]).map(({ reasoning_content, ...message }) => message),
-});
+function withoutThoughts(body: Body): Body | undefined {
+  const messages = body.messages as Body[];
+  if (!messages.some((message) => message.reasoning_content)) return undefined;
+  return { ...body, messages: messages.map(({ reasoning_content, ...message }) => message) };
+}
