@@ -19,6 +19,13 @@ test.each([
     'Model grok-4 does not support parameter reasoningEffort.',
     [{ reasoning_effort: 'xhigh' }, { reasoning_effort: 'high' }, {}, undefined],
   ],
+  [
+    "This model does not support effort level 'xhigh'. Supported levels: high, low, max, medium.",
+    [
+      { thinking: {}, output_config: { effort: 'xhigh' } },
+      { thinking: {}, output_config: { effort: 'high' } },
+    ],
+  ],
   ['"gemma3" does not support thinking', [{ reasoning_effort: 'low' }, {}, undefined]],
   [
     'adaptive thinking is not supported on this model',

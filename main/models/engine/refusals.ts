@@ -20,6 +20,7 @@ export function withoutRefused(body: Body, refusal: string): Body | undefined {
     if (refusal.includes('passed back'))
       return Object(thinking).type === 'disabled' ? undefined : { ...rest, thinking: { type: 'disabled' } };
     if (reasoning_effort === 'xhigh') return { ...rest, reasoning_effort: 'high' };
+    if (Object(output_config).effort === 'xhigh') return { ...body, output_config: { effort: 'high' } };
     return ifShorter(rest, body);
   }
   // Anthropic's protocol, where the system's prompt has a field of its own, requires a limit.
