@@ -543,6 +543,11 @@ test.each([
     'low',
     { thinking: { type: 'adaptive' }, output_config: { effort: 'low' } },
   ],
+  [
+    { protocol: 'anthropic', model: 'Claude-4-8-Opus' },
+    'low',
+    { thinking: { type: 'adaptive' }, output_config: { effort: 'low' } },
+  ],
 ] as const)('%o with the effort %s sends %o', async (changes, reasoningEffort, fields) => {
   await run({ connection: connect(changes), reasoningEffort });
   const { model, stream, system, messages, ...settings } = server.chats[0]!.body;
