@@ -30,9 +30,11 @@ test.each([
   ['a certificate that only the system knows is trusted', 'a.test', [cert], '问题'],
   ['one that it does not know either is not', 'a.test', [], 'DEPTH_ZERO_SELF_SIGNED_CERT'],
   ['nor is one for another name', 'b.test', [cert], 'ERR_TLS_CERT_ALTNAME_INVALID'],
+  ['nor is any when the system does not tell them', 'a.test', new Error(), 'DEPTH_ZERO_SELF_SIGNED_CERT'],
 ])('%s', async (_, host, ofSystem, outcome) => {
   vi.resetModules();
-  vi.doMock('./remote', () => ({ callWorker: () => ({ readIssuers: async () => ofSystem }) }));
+  const readIssuers = () => (ofSystem instanceof Error ? Promise.reject(ofSystem) : Promise.resolve(ofSystem));
+  vi.doMock('./remote', () => ({ callWorker: () => ({ readIssuers }) }));
   const { sendWebRequest } = await import('./web-request');
   const server = createServer({ key, cert }, (request, response) => request.pipe(response)).listen(0, '127.0.0.1');
   onTestFinished(() => void server.close());

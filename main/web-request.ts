@@ -43,8 +43,14 @@ export async function sendWebRequest(url: URL, request: WebRequest): Promise<Inc
 const { readIssuers } = callWorker<Issuers>('issuers', { idleMs: 1000 });
 let systemContext: Promise<SecureContext | undefined> | undefined;
 
-/** Trusts also the issuers that only the system knows. Undefined when this Node.js can't read them. */
-const contextOfSystem = () => (systemContext ??= readIssuers().then((ca) => ca && createSecureContext({ ca })));
+/**
+ * Trusts also the issuers that only the system knows. Undefined when they can't be read; after a failure the next request
+ * tries again.
+ */
+const contextOfSystem = () =>
+  (systemContext ??= readIssuers()
+    .then((ca) => ca && createSecureContext({ ca }))
+    .catch(() => (systemContext = undefined)));
 
 function sendOnce(
   url: URL,
