@@ -26,15 +26,22 @@ const key = pem(
   'MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQg0Ry8YraVp57FQMZN0ABXMlIqODjra3l+noo8kzX5ynKhRANCAAQrcueOdrzuJwA5d2sV1hO02wxGz+PbELPVDneQOQKjJ86IGmByc6pBcJrwN33VvH62ldPtBrfwOsO4m6z7ksY6',
 );
 
-test.each([
-  ['a certificate that only the system knows is trusted', 'a.test', [cert], '问题'],
-  ['one that it does not know either is not', 'a.test', [], 'DEPTH_ZERO_SELF_SIGNED_CERT'],
-  ['nor is one for another name', 'b.test', [cert], 'ERR_TLS_CERT_ALTNAME_INVALID'],
-  ['nor is any when the system does not tell them', 'a.test', new Error(), 'DEPTH_ZERO_SELF_SIGNED_CERT'],
-])('%s', async (_, host, ofSystem, outcome) => {
+test.each<[string, string, (stop: AbortController) => Promise<string[]>, string]>([
+  ['a certificate that only the system knows is trusted', 'a.test', async () => [cert], '问题'],
+  ['one that it does not know either is not', 'a.test', async () => [], 'DEPTH_ZERO_SELF_SIGNED_CERT'],
+  ['nor is one for another name', 'b.test', async () => [cert], 'ERR_TLS_CERT_ALTNAME_INVALID'],
+  ['nor is any when it tells nothing', 'a.test', () => Promise.reject(new Error()), 'DEPTH_ZERO_SELF_SIGNED_CERT'],
+  [
+    'whoever stops a request does not wait for the system',
+    'a.test',
+    (stop) => new Promise(() => setTimeout(() => stop.abort({ code: 'stopped' }))),
+    'stopped',
+  ],
+])('%s', async (_, host, readIssuers, outcome) => {
+  const stop = new AbortController();
+  const { signal } = stop;
   vi.resetModules();
-  const readIssuers = () => (ofSystem instanceof Error ? Promise.reject(ofSystem) : Promise.resolve(ofSystem));
-  vi.doMock('./remote', () => ({ callWorker: () => ({ readIssuers }) }));
+  vi.doMock('./remote', () => ({ callWorker: () => ({ readIssuers: () => readIssuers(stop) }) }));
   const { sendWebRequest } = await import('./web-request');
   const server = createServer({ key, cert }, (request, response) => request.pipe(response)).listen(0, '127.0.0.1');
   onTestFinished(() => void server.close());

@@ -4,6 +4,7 @@ import { request as requestSecure } from 'node:https';
 import { createSecureContext, type SecureContext } from 'node:tls';
 import type { Issuers } from './issuers.worker';
 import { callWorker } from './remote';
+import { unlessAborted } from './unless-aborted';
 
 /** After so long a silence (ms) the other side is asked whether it is still there. */
 const KEEP_ALIVE_MS = 30_000;
@@ -34,7 +35,8 @@ export async function sendWebRequest(url: URL, request: WebRequest): Promise<Inc
     return await sendOnce(url, request);
   } catch (error) {
     // Virus guards put a certificate of their own in front of every service, and only the system knows its issuer.
-    const secureContext = UNKNOWN_ISSUER.test(Object(error).code) && (await contextOfSystem());
+    const isUnknown = UNKNOWN_ISSUER.test(Object(error).code);
+    const secureContext = isUnknown && (await unlessAborted(contextOfSystem(), request.signal));
     if (!secureContext) throw error;
     return sendOnce(url, { ...request, secureContext });
   }

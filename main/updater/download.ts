@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { DownloadProgress } from '#shared/records/updater';
 import { isDiskFull, messageOf } from '../errors';
 import { rename } from '../files';
+import { unlessAborted } from '../unless-aborted';
 import type { Installer } from './releases';
 import type { Source } from './sources';
 import { fetchWithSafeRedirects, type Network } from './transfer';
@@ -71,11 +72,11 @@ async function downloadFrom(
   });
   let part: FileHandle | undefined;
   try {
-    const answer = await Promise.race([
+    // Looking up a name has no end of its own.
+    const answer = await unlessAborted(
       fetchWithSafeRedirects(network, url, { label, signal: attempt.signal, allowQuery: true }),
-      // Looking up a name has no end of its own.
-      failureOf(attempt.signal),
-    ]);
+      attempt.signal,
+    );
     clearTimeout(connecting);
     if (answer.status < 200 || answer.status > 299) throw new Error(`${label} 返回 HTTP ${answer.status}`);
     const length = Number(answer.headers['content-length']);
@@ -121,10 +122,6 @@ async function downloadFrom(
     await rm(partPath, { force: true }).catch(() => {});
   }
 }
-
-/** Fails when the signal aborts. */
-const failureOf = (signal: AbortSignal) =>
-  new Promise<never>((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
 
 /** Measures a transfer, and tells when it was too slow for a whole window. */
 class SpeedWindow {

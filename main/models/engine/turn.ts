@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { Ajv, type ValidateFunction } from 'ajv';
 import type { ToolStep } from '#shared/records/assistant';
 import { isPlainObject, withoutUndefined } from '#shared/values';
+import { unlessAborted } from '../../unless-aborted';
 import type { Answer, Message, ToolCall, ToolResult } from './answer';
 import { askModel, wellFormed } from './client';
 import { formatEngineRunnerError, isTruncated } from './errors';
@@ -133,6 +134,7 @@ async function runTool<Context>(
     if (call.args === undefined) throw new Error('工具参数不是有效的 JSON。内容太长时会被截断，请分几次写');
     checkArguments(tool, args);
     const running = (toolTable as EngineToolTable<Context>).execute(toolContext as Context, name, args, signal);
+    // Not every tool can be stopped, but the writer need not wait for it: what takes long only reads.
     const value = await unlessAborted(running, signal);
     end({ status: 'done' });
     return { ...result, output: { type: 'text', value: JSON.stringify(value) ?? 'null' } };
@@ -141,17 +143,6 @@ async function runTool<Context>(
     end(withoutUndefined({ status: 'error', detail: message.trim() || undefined }));
     return { ...result, output: { type: 'error-text', value: wellFormed(message) } };
   }
-}
-
-/** Not every tool can be stopped, but the writer need not wait for it: what takes long only reads. */
-function unlessAborted(work: unknown, signal: AbortSignal): Promise<unknown> {
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(signal.reason);
-    signal.addEventListener('abort', stop);
-    Promise.resolve(work)
-      .then(resolve, reject)
-      .finally(() => signal.removeEventListener('abort', stop));
-  });
 }
 
 function toolErrorMessage(error: unknown): string {
