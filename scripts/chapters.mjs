@@ -11,7 +11,7 @@ const NUMBER = '[^\\S\\n]*[\\d０-９〇零一二两三四五六七八九十百�
  * it in a table of contents, where its page follows, or at the end of a volume.
  */
 const HEADING = new RegExp(
-  `^[^\\S\\n]*(?!.*(\\t\\d+|卷.?完)$)(?=第${NUMBER}[卷章](\\s|：|$|.{0,30}[^\\s，。！？；：、…”]$)|第[ \\d０-９]+章.{0,30}[！？]$)`,
+  `^[^\\S\\n]*(?=第${NUMBER}[卷章](\\s|：|$|.{0,30}[^\\s，。！？；：、…”]$)|第[ \\d０-９]+章.{0,30}[！？]$)(?!.*\\t\\d+$|第${NUMBER}卷.?完$)`,
   'gm',
 );
 /** Stands for an empty paragraph of a Word document, which pandoc would leave out. */
