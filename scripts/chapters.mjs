@@ -8,10 +8,10 @@ import { stop } from './setup.mjs';
 const NUMBER = '[^\\S\\n]*[\\d０-９〇零一二两三四五六七八九十百千万]+[^\\S\\n]*';
 /**
  * A line that is only the name of a chapter or volume, and no sentence that begins with one. Those have no digits. Nor is
- * it in a table of contents, where its page follows, or at the end of a volume.
+ * it in a table of contents, where its page follows (but 第一章 may be called 1988), or at the end of a volume.
  */
 const HEADING = new RegExp(
-  `^[^\\S\\n]*(?=第${NUMBER}[卷章](\\s|：|$|.{0,30}[^\\s，。！？；：、…”]$)|第[ \\d０-９]+章.{0,30}[！？]$)(?!.*\\t\\d+$|第${NUMBER}卷.?完$)`,
+  `^[^\\S\\n]*(?=第${NUMBER}[卷章](\\s|：|$|.{0,30}[^\\s，。！？；：、…”]$)|第[ \\d０-９]+章.{0,30}[！？]$)(?!.*([^章]\\t\\d+|\\t\\d{1,3})$|第${NUMBER}卷.?完$)`,
   'gm',
 );
 /** Stands for an empty paragraph of a Word document, which pandoc would leave out. */
