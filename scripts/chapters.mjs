@@ -14,8 +14,8 @@ const HEADING = new RegExp(
   `^[^\\S\\n]*(?=第${NUMBER}[卷章](\\s|：|$|.{0,30}[^\\s，。！？；：、…”]$)|第[ \\d０-９]+章.{0,30}[！？]$)(?!.*([^章]\\t\\d+|\\t\\d{1,3})$|第${NUMBER}卷.?完$)`,
   'gm',
 );
-/** Stands for an empty paragraph of a Word document, which pandoc would leave out. */
-const EMPTY_LINE = '\uE000';
+/** Begins a paragraph of a Word document that is empty, which pandoc would leave out, or that can't be a heading. */
+const PARAGRAPH = '\uFDD0';
 
 /** Pandoc can't read what Word and WPS wrote formerly. */
 const isOld = (file) => /[.](doc|wps)$/i.test(file);
@@ -84,7 +84,10 @@ function textOf(file) {
   if (isOld(file)) throw new Error('先在 Word 或 WPS 里把它另存为 .docx。');
   const text = /x$/i.test(file) ? readWord(file) : decode(readFileSync(file));
   // A page break above a heading is often a heading itself, with nothing in it.
-  return text.replace(HEADING, '# ').replace(/^#+\s+(?=#)/gm, '');
+  return text
+    .replace(HEADING, '# ')
+    .replaceAll(PARAGRAPH, '')
+    .replace(/^#+\s+(?=#)/gm, '');
 }
 
 function decode(bytes) {
@@ -106,11 +109,10 @@ function readWord(file) {
     if (t === 'Header') c[2].unshift({ t: 'Str', c: `${'#'.repeat(c[0])} ` });
     if (t === 'OrderedList' && c[0][2].t === 'DefaultDelim') counted = Math.max(counted, c[0][0]);
     // In the table of contents, each line leads to its heading and is none itself.
-    if (t === 'Para' && JSON.stringify(c).includes('["#')) c.unshift({ t: 'Str', c: '- ' });
-    if (t === 'Para' && c.length === 0) c.push({ t: 'Str', c: EMPTY_LINE });
+    if (t === 'Para' && (c.length === 0 || JSON.stringify(c).includes('["#'))) c.unshift({ t: 'Str', c: PARAGRAPH });
   }
   const text = pandoc(JSON.stringify(word), '-s', '-f', 'json', '-t', 'plain', '--reference-location=block');
-  return text.replace(/\n+/g, '\n').replaceAll(EMPTY_LINE, '');
+  return text.replace(/\n+/g, '\n');
 }
 
 function pandoc(input, ...options) {

@@ -175,7 +175,7 @@ test.skipIf(!hasPandoc)('a Word book has the chapters that its reader sees', () 
   const cases: [body: string[], chapters: Record<string, string>][] = [
     [
       [heading(1, run('目录')), word('', contents), heading(1, target + run('雨')), prose],
-      { '目录.md': '- 第一章 雨 1\n', '雨.md': '冷\n' },
+      { '目录.md': '第一章 雨 1\n', '雨.md': '冷\n' },
     ],
     [
       [heading(1, run('渡口')), heading(2, run('第一卷')), heading(3, run('第一章')), prose],
