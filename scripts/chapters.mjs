@@ -134,9 +134,8 @@ function split(text) {
   const orderByDir = { 正文: [] };
   let folder = '正文';
   // Above the chapters may stand volumes and the book's own title.
-  const marks = text.match(/^#+(?= 第.+章)/gm) ?? ['##'];
-  const depth = Math.max(...marks.map(({ length }) => length));
-  for (const part of text.trimStart().split(new RegExp(`^(?=#{1,${depth}} )`, 'm'))) {
+  const [{ length: depth }] = text.match(/^#+(?= 第.+章)/m) ?? ['##'];
+  for (const part of text.trimStart().split(new RegExp(`^(?=#{1,${depth}} |#+ 第${NUMBER}章)`, 'm'))) {
     const [heading, ...prose] = part.trim().split('\n');
     const title =
       heading
