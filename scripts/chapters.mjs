@@ -87,7 +87,7 @@ function textOf(file) {
   return text
     .replace(HEADING, '# ')
     .replaceAll(PARAGRAPH, '')
-    .replace(/^#+\s+(?=#)/gm, '');
+    .replace(/^#+ \s*\n(?=#)/gm, '');
 }
 
 function decode(bytes) {
