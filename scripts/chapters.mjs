@@ -111,7 +111,7 @@ function readWord(file) {
     // In the table of contents, each line leads to its heading and is none itself.
     if (t === 'Para' && (c.length === 0 || JSON.stringify(c).includes('["#'))) c.unshift({ t: 'Str', c: PARAGRAPH });
   }
-  const text = pandoc(JSON.stringify(word), '-s', '-f', 'json', '-t', 'plain', '--reference-location=block');
+  const text = pandoc(JSON.stringify(word), '-s', '-f', 'json', '-t', 'plain', '--reference-location=section');
   return text.replace(/\n+/g, '\n');
 }
 

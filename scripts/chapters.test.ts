@@ -170,7 +170,7 @@ test.skipIf(!hasPandoc)('a Word book has the chapters that its reader sees', () 
   const contents = `<w:hyperlink w:anchor="_Toc1">${run('第一章 雨')}<w:r><w:tab/></w:r>${run('1')}</w:hyperlink>`;
   const target = '<w:bookmarkStart w:id="1" w:name="_Toc1"/><w:bookmarkEnd w:id="1"/>';
   const prose = word('', run('冷'));
-  const withNote = word('', `${run('渡口')}<w:r><w:footnoteReference w:id="1"/></w:r>`);
+  const withNote = word('', `${run('渡口')}<w:r><w:footnoteReference w:id="1"/></w:r>`) + prose;
   const pageBreak = heading(2, '<w:r><w:br w:type="page"/></w:r>');
   const cases: [body: string[], chapters: Record<string, string>][] = [
     [
@@ -183,7 +183,7 @@ test.skipIf(!hasPandoc)('a Word book has the chapters that its reader sees', () 
     ],
     [
       [heading(1, run('第一卷')), heading(2, run('第一章')), withNote, pageBreak, word('', run('第二章')), prose],
-      { '第一卷/第一章.md': '渡口[1]\n[1] 古地名\n', '第一卷/第二章.md': '冷\n' },
+      { '第一卷/第一章.md': '渡口[1]\n冷\n[1] 古地名\n', '第一卷/第二章.md': '冷\n' },
     ],
   ];
   for (const [body, chapters] of cases) {
