@@ -6,12 +6,14 @@ import { basename, join, resolve } from 'node:path';
 import { stop } from './setup.mjs';
 
 const NUMBER = '[^\\S\\n]*[\\d０-９〇零一二两三四五六七八九十百千万]+[^\\S\\n]*';
+/** How a line of a table of contents ends. But 第一章 may be called 1988. */
+const PAGE = '(([^章]\\t|[.…·]{2} *)\\d+|\\t\\d{1,3})$';
 /**
  * A line that is only the name of a chapter or volume, and no sentence that begins with one. Those have no digits. Nor is
- * it in a table of contents, where its page follows (but 第一章 may be called 1988), or at the end of a volume.
+ * it in a table of contents, or at the end of a volume.
  */
 const HEADING = new RegExp(
-  `^[^\\S\\n]*(?=第${NUMBER}[卷章](\\s|：|$|.{0,30}[^\\s，。！？；：、…”]$)|第[ \\d０-９]+章.{0,30}[！？]$)(?!.*([^章]\\t\\d+|\\t\\d{1,3})$|第${NUMBER}卷.?完$)`,
+  `^[^\\S\\n]*(?=第${NUMBER}[卷章](\\s|：|$|.{0,30}[^\\s，。！？；：、…”]$)|第[ \\d０-９]+章.{0,30}[！？]$)(?!.*${PAGE}|第${NUMBER}卷.?完$)`,
   'gm',
 );
 /** Begins a paragraph of a Word document that is empty, which pandoc would leave out, or that can't be a heading. */
