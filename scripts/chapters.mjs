@@ -13,7 +13,7 @@ const PAGE = '(([^章]\\t|[.…·]{2} *)\\d+|\\t\\d{1,3})$';
  * it in a table of contents, or at the end of a volume.
  */
 const HEADING = new RegExp(
-  `^[^\\S\\n]*(?=第${NUMBER}[卷章](\\s|：|$|.{0,30}[^\\s，。！？；：、…”]$)|第[ \\d０-９]+章.{0,30}[！？]$)(?!.*${PAGE}|第${NUMBER}卷.?完$)`,
+  `^[^\\S\\n]*(?=第${NUMBER}[卷章](\\s|：|$|.{0,30}[^\\s，。！？；：、…”]$)|第[ \\d０-９]+章.{0,30}[！？]$)(?!.*${PAGE}|第${NUMBER}卷.?完）?$)`,
   'gm',
 );
 /** Begins a paragraph of a Word document that is empty, which pandoc would leave out, or that can't be a heading. */
