@@ -13,6 +13,8 @@ export class FakeBackEnd extends HeldBridge {
   root: string | null = null;
   readonly drafts: DraftRecoveryEntry[] = [];
   readonly sessions: Record<string, WorkspaceSession> = {};
+  /** Tests can name it by the text. */
+  hash = (content: string) => `#${content}`;
 
   constructor(readonly workspaces: Record<string, Record<string, string>>) {
     super();
@@ -98,7 +100,7 @@ export class FakeBackEnd extends HeldBridge {
         throw Object.assign(new Error(`找不到工作区文件: ${relPath}`), { code: 'FILE_NOT_FOUND' });
       }
       const file = { relPath, name: relPath, extension: '.md' as const, mtimeMs: 0, size: content.length };
-      return { ...file, workspaceRoot: this.root!, content, contentHash: hash(content) };
+      return { ...file, workspaceRoot: this.root!, content, contentHash: this.hash(content) };
     },
     'file:create': ({ relPath, content = '', workspaceRoot }) => {
       this.#check(workspaceRoot);
@@ -109,14 +111,14 @@ export class FakeBackEnd extends HeldBridge {
     'file:write': ({ relPath, content, expectedHash, mustBeNew, workspaceRoot, draftId }) => {
       this.#check(workspaceRoot);
       const onDisk = this.#files[relPath];
-      const isOther = expectedHash !== undefined && (onDisk === undefined || hash(onDisk) !== expectedHash);
+      const isOther = expectedHash !== undefined && (onDisk === undefined || this.hash(onDisk) !== expectedHash);
       if (isOther || (mustBeNew && onDisk !== undefined)) {
         const refusal = new Error('CONFLICT: 文件已在其他窗口或外部被修改，请刷新后再保存');
         throw Object.assign(refusal, { code: 'CONFLICT' });
       }
       this.#files[relPath] = content;
       if (draftId) this.#operations['drafts:clear']!({ id: draftId });
-      return { relPath, contentHash: hash(content), mtimeMs: 0, size: content.length };
+      return { relPath, contentHash: this.hash(content), mtimeMs: 0, size: content.length };
     },
     'file:delete': (sent) => {
       const { relPath, workspaceRoot } = typeof sent === 'string' ? { relPath: sent } : sent;
@@ -140,5 +142,3 @@ export class FakeBackEnd extends HeldBridge {
     },
   };
 }
-
-const hash = (content: string) => `#${content}`;

@@ -118,9 +118,6 @@ test('text that nobody has saved outlives a crash of its windows, under the new 
 test('a quit asks both windows; called off in one, it frees the other', async () => {
   // After the crash the window has returned to its book.
   main = await program.mainPage();
-  // Until the other window has taken the draft, this one offers it, too.
-  const offer = main.getByRole('dialog', { name: '检测到上次未保存草稿' });
-  await main.addLocatorHandler(offer, () => main.keyboard.press('Escape'));
   await main.getByRole('treeitem', { name: /还灯/ }).dblclick();
   await shows(main, '潮水退尽');
   await write(main, '，石头露了出来。');
