@@ -6,6 +6,7 @@ import { PORT_EVENT, type ToIsolated } from './port';
 declare const HOST: PageSetup;
 
 const world = globalThis as unknown as PageWorld;
+/** Not for use while this script itself runs: a busy browser may lose what a document sends that early. */
 const send = (message: FromPage) => world.sendToHost(JSON.stringify(message));
 
 if (window.top === window && location.origin === HOST.origin) {
@@ -34,7 +35,6 @@ function connectPage(): void {
     send({ kind: 'path', id: data.id });
   };
   window.dispatchEvent(new MessageEvent(PORT_EVENT, { ports: [port2] }));
-  send({ kind: 'connected' });
 }
 
 function watchWindow(): void {

@@ -1,11 +1,11 @@
-import type { EditCommand } from '#shared/page-channel';
+import type { EditCommand, FromPage } from '#shared/page-channel';
 import type { HostWindow, RequestHandler, WindowNotices, WindowOptions } from '../index';
 import { Notices } from '../notices';
 import { serveAssets } from './assets';
 import type { Browser, OpenedPage } from './browser';
 import { Frame } from './frame';
 import { watchHeartbeat } from './heartbeat';
-import { type BridgeScripts, PageLink, type PageMessage, type PageSender } from './page-link';
+import { type BridgeScripts, PageLink, type PageSender } from './page-link';
 import type { Session } from './pipe';
 
 /** What every window needs of its host. */
@@ -221,7 +221,7 @@ export class BrowserWindow implements HostWindow {
     return this.#send('Runtime.evaluate', { expression, userGesture: true });
   }
 
-  #receive(message: PageMessage, sender: PageSender): void {
+  #receive(message: FromPage, sender: PageSender): void {
     const { fromMainFrame } = sender;
     const answer = (id: number, given: Promise<unknown>) =>
       given
