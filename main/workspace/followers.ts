@@ -1,7 +1,7 @@
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { RenamePair } from '#shared/records/workspace';
 import { trimmedText } from '#shared/values';
-import { canonicalizePath, detectWorkspaceMode, statIfThere } from '../files';
+import { canonicalizePath, detectWorkspaceMode, flushFolder, statIfThere } from '../files';
 import { followUp, followUpSurely } from '../follow-up';
 import type { Follower } from '../ground';
 import type { MainWindowManager } from '../windows';
@@ -44,6 +44,8 @@ export class Followers {
   renamed(workspaceRoot: string, pairs: RenamePair[]): void {
     if (pairs.length === 0) return;
     const root = canonicalizePath(workspaceRoot);
+    // Earlier versions follow at once, maybe on another disk. After a power cut they would belong to nothing.
+    flushFolder(dirname(join(root, pairs[0]!.to)));
     followUp('renamed window sync', () => this.windows.remapPopoutBindings(root, pairs));
     followUp('finding the renamed book', () => {
       const isVault = detectWorkspaceMode(root) === 'vault';
