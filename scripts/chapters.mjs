@@ -114,7 +114,8 @@ function readWord(file) {
     if (t === 'Para' && (c.length === 0 || JSON.stringify(c).includes('["#'))) c.unshift({ t: 'Str', c: PARAGRAPH });
   }
   const text = pandoc(JSON.stringify(word), '-s', '-f', 'json', '-t', 'plain', '--reference-location=section');
-  return text.replace(/\n+/g, '\n');
+  // On Windows, pandoc writes both characters.
+  return text.replace(/[\r\n]+/g, '\n');
 }
 
 function pandoc(input, ...options) {

@@ -146,7 +146,9 @@ test.skipIf(!hasPandoc)(
     const input = '<h2>第一章 雨</h2><p>　　“走吧。”——*她*</p><p>灯……</p><p></p><p>1. 船</p>';
     const options = ['-f', 'html+empty_paragraphs', '-t', 'docx+empty_paragraphs', '-o', '一.docx'];
     execFileSync('pandoc', options, { cwd: folder, input });
-    makeChapters(folder);
+    const asOnWindows = `#!/bin/sh\nPATH='${process.env.PATH}' exec pandoc --eol=crlf "$@"`;
+    writeFileSync(join(folder, 'pandoc'), asOnWindows, { mode: 0o755 });
+    makeChapters(folder, `${folder}:${process.env.PATH}`);
     expect(readFileSync(join(folder, '一.md'), 'utf8')).toBe('# 第一章 雨\n　　“走吧。”——*她*\n灯……\n\n1. 船\n');
   },
 );
