@@ -6,6 +6,7 @@ test.each([
   [`--name="a b" 'c\\d'"e"`, ['--name=a b', 'c\\de']],
   ['"\\"\\\\" "" \'x y', ['"\\', 'x y']],
   ['"a\\', ['a\\']],
+  ['--config="D:\\旧 稿\\a.json"', ['--config=D:\\旧 稿\\a.json']],
 ])('the arguments %j', (text, tokens) => {
   expect(splitArgTokens(text)).toEqual(tokens);
   expect(splitArgTokens(formatArgTokens(tokens))).toEqual(tokens);

@@ -1,6 +1,6 @@
 /**
- * Splits arguments at blanks. Quotes keep blanks together; in double quotes a backslash keeps the next character as it
- * is.
+ * Splits arguments at blanks. Quotes keep blanks together; in double quotes a backslash keeps a quote or another
+ * backslash as it is, and is a character like any other in the paths of Windows.
  */
 export const splitArgTokens = (text: string): string[] => split(text, '\\');
 
@@ -24,7 +24,7 @@ function split(text: string, escaping?: string): string[] {
   for (let at = 0; at < text.length; at++) {
     const character = text[at]!;
     if (character === quote) quote = '';
-    else if (quote === '"' && character === escaping && at + 1 < text.length) token += text[++at];
+    else if (quote === '"' && character === escaping && /["\\]/.test(text[at + 1] ?? '')) token += text[++at];
     else if (quote) token += character;
     else if (character === '"' || character === "'") quote = character;
     else if (/\s/.test(character)) end();
