@@ -38,6 +38,9 @@ function split(text: string, escaping?: string): string[] {
 export const formatArgTokens = (tokens: readonly string[] = []): string =>
   tokens.map((token) => (/[\s"']/.test(token) ? `"${token.replace(/[\\"]/g, '\\$&')}"` : token)).join(' ');
 
+/** Windows puts quotes around the paths that are copied from its file manager. */
+export const typedPath = (text: string): string => text.trim().replace(/^"([^"]*)"$/, '$1');
+
 /** Reads lines such as `NAME=value`. Undefined when there is none. */
 export function parseEnvLines(text: string): Record<string, string> | undefined {
   const variables: Record<string, string> = {};

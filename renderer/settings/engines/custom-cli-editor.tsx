@@ -2,7 +2,7 @@ import { type FormEvent, type ReactNode, useState } from 'react';
 import type { CliProtocol, CustomCliConfig } from '#shared/records/settings';
 import { BusyButton } from '../../controls/busy-button';
 import { FlatSelect } from '../../controls/fields/flat-select';
-import { formatArgTokens, parseEnvLines, splitArgTokens } from '../arg-tokens';
+import { formatArgTokens, parseEnvLines, splitArgTokens, typedPath } from '../arg-tokens';
 import { showForm } from '../show-form';
 
 const CLI_PROTOCOL_OPTIONS: { value: CliProtocol; label: string }[] = [
@@ -127,7 +127,7 @@ function configOf(draft: Draft): CustomCliConfig {
   return {
     id: draft.id.trim().toLowerCase(),
     name: draft.name.trim(),
-    command: draft.command.trim(),
+    command: typedPath(draft.command),
     protocol: draft.protocol,
     args: splitArgTokens(draft.args),
     customModels: [...new Set(models)].filter(Boolean),

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { NO_SERVICE, nextService, type ServiceDraft, serviceInput } from './connector-drafts';
+import {
+  localInput,
+  NO_LOCAL_DATA,
+  NO_SERVICE,
+  nextService,
+  type ServiceDraft,
+  serviceInput,
+} from './connector-drafts';
 
 const typed: ServiceDraft = {
   ...NO_SERVICE,
@@ -44,6 +51,10 @@ test.each<[command: string, args: string, started: string[]]>([
 ])('the command %j with %j is understood as READMEs print it', (command, args, started) => {
   const input = serviceInput({ ...typed, kind: 'mcp-stdio', command, args });
   expect([input.command, ...input.args!]).toEqual(started);
+});
+
+test('a path that was copied on Windows loses its quotes', () => {
+  expect(localInput({ ...NO_LOCAL_DATA, rootPath: '"D:\\旧 稿" ' }).rootPath).toBe('D:\\旧 稿');
 });
 
 test('the next server does not get the token of the last', () => {

@@ -1,5 +1,5 @@
 import type { KbConnectorInput, KbConnectorKind, KbConnectorStatus } from '#shared/records/connectors';
-import { splitCommandArgs } from '../arg-tokens';
+import { splitCommandArgs, typedPath } from '../arg-tokens';
 
 /** What is typed into the form for a folder or a database on this computer. */
 export interface LocalDraft {
@@ -12,7 +12,7 @@ export const NO_LOCAL_DATA: LocalDraft = { name: '', rootPath: '', enabledByDefa
 
 export const localInput = ({ enabledByDefault, ...fields }: LocalDraft): KbConnectorInput => ({
   kind: 'local-data',
-  rootPath: fields.rootPath.trim(),
+  rootPath: typedPath(fields.rootPath),
   ...filled({ name: fields.name }),
   enabledByDefault,
 });
@@ -65,7 +65,7 @@ export function serviceInput(draft: ServiceDraft): KbConnectorInput {
     const command = draft.command.trim();
     const [program = '', ...inLine] = COMMAND_LINE.test(command) ? splitCommandArgs(command) : [command];
     const args = [...inLine, ...splitCommandArgs(draft.args)];
-    return { ...common, command: program, args, ...filled({ cwd: draft.cwd }) };
+    return { ...common, command: program, args, ...filled({ cwd: typedPath(draft.cwd) }) };
   }
   const { authHeaderName, authToken, queryParamName, bodyTemplateJson } = draft;
   const server = { ...common, endpointUrl: draft.endpointUrl.trim(), ...filled({ authHeaderName, authToken }) };
