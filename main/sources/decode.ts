@@ -13,6 +13,9 @@ export function decodeUnicode(bytes: Buffer): string | null {
   return isUnicode ? text : null;
 }
 
+/** The same, for what Excel saves and other programs print on a Chinese computer: that may be the old Chinese encoding. */
+export const decodeChinese = (bytes: Buffer): string => decodeUnicode(bytes) ?? decode(bytes, 'gb18030');
+
 /** A byte order mark is dropped. */
 const decode = (bytes: Buffer, encoding: string) => new TextDecoder(encoding).decode(bytes);
 

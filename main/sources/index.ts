@@ -9,7 +9,7 @@ export {
   withChange,
   withChoice,
 } from './book-scopes';
-export { decodeUnicode } from './decode';
+export { decodeChinese, decodeUnicode } from './decode';
 export { followBooks } from './follower';
 export { migrateGlobalScopes } from './migration';
 export * from './roots';

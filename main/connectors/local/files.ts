@@ -6,7 +6,7 @@ import { trimmedText, withoutUndefined } from '#shared/values';
 import { attempt } from '../../attempt';
 import type { RealPath } from '../../files';
 import {
-  decodeUnicode,
+  decodeChinese,
   isSqliteFile,
   resolveContainedPath,
   verifyPinnedLocalRoot,
@@ -204,8 +204,7 @@ const entryOf = (entry: { relPath: string; name: string; isDir: boolean; size: n
   return withoutUndefined({ relPath, name, kind: 'file', ext: extOf(name) || undefined, sizeBytes: size, isSqlite });
 };
 
-/** On a Chinese computer, Excel saves tables as text in the old Chinese encoding. */
-const linesOf = (text: Buffer) => (decodeUnicode(text) ?? new TextDecoder('gb18030').decode(text)).split(/\r?\n/);
+const linesOf = (text: Buffer) => decodeChinese(text).split(/\r?\n/);
 
 function wordTest(query: string): (line: string) => boolean {
   const word = query.toLowerCase();

@@ -6,6 +6,7 @@ import { isPlainObject } from '#shared/values';
 import { attempt } from '../../attempt';
 import { statIfThere } from '../../files';
 import { type Environment, LineCutter, RunningProgram, resolveCommandBinary } from '../../programs';
+import { decodeChinese } from '../../sources';
 import { type Patience, waitAwake } from '../../time-limit';
 import { EXTERNAL_KB_MAX_RESPONSE_BYTES, EXTERNAL_KB_TIMEOUT_MS } from '../http-exchange';
 import type { KbConnectorRecord } from '../records';
@@ -118,8 +119,8 @@ class StdioClient {
       for (const line of lines.add(piece)) this.#hear(attempt(() => JSON.parse(line)));
       if (lineChars > MAX_LINE_CHARS) this.end('MCP stdio 输出超过体积上限');
     });
-    child.stderr.on('data', (piece: string) => {
-      stderr = keepEnd(stderr + piece, MAX_STDERR_CHARS);
+    child.stderr.setEncoding('latin1').on('data', (bytes: string) => {
+      stderr = keepEnd(stderr + decodeChinese(Buffer.from(bytes, 'latin1')), MAX_STDERR_CHARS);
     });
     child.on('error', (error: NodeJS.ErrnoException) =>
       this.end(
