@@ -1,4 +1,4 @@
-import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import { type ChildProcess, type ChildProcessWithoutNullStreams, spawn, spawnSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { attempt } from '../attempt';
 import type { Environment } from './executables';
@@ -12,8 +12,18 @@ const OWN_GROUP = process.platform !== 'win32';
 /** The programs that still run, so that none outlives the application. */
 const running = new Set<RunningProgram>();
 const killAll = () => {
-  for (const { child } of running) signalTree(child, 'SIGKILL', OWN_GROUP);
+  const children = [...running].map(({ child }) => child);
+  const pids = children.flatMap((child) => (hasEnded(child) ? [] : (child.pid ?? [])));
+  // It is waited for, because it would end together with the application.
+  if (!OWN_GROUP && pids.length > 0) spawnSync('taskkill', treesOf(...pids), { ...UNSEEN, timeout: 3000 });
+  for (const child of children) signalTree(child, 'SIGKILL', OWN_GROUP);
 };
+
+const hasEnded = ({ exitCode, signalCode }: ChildProcess) => exitCode !== null || signalCode !== null;
+
+/** Windows ends programs without those that they have started, unless it is told so. */
+const treesOf = (...pids: number[]) => [...pids.flatMap((pid) => ['/PID', String(pid)]), '/T', '/F'];
+const UNSEEN = { windowsHide: true, stdio: 'ignore' } as const;
 
 /**
  * A program that was started without a shell, with all three streams piped. Its output is text. Outside Windows it
@@ -67,7 +77,7 @@ export class RunningProgram {
     const { child } = this;
     child.stdin.end();
     this.end();
-    if (this.isClosed || child.exitCode !== null || child.signalCode !== null) return;
+    if (this.isClosed || hasEnded(child)) return;
     await new Promise<unknown>((resolve) => {
       child.once('exit', resolve).once('close', resolve);
       setTimeout(resolve, patience).unref();
@@ -82,7 +92,7 @@ export class RunningProgram {
 function killChildProcessTree(child: ChildProcess, isExited: () => boolean, detachedGroup: boolean): void {
   if (isExited()) return;
   if (process.platform === 'win32' && child.pid) {
-    spawn('taskkill', ['/PID', String(child.pid), '/T', '/F'], { windowsHide: true, stdio: 'ignore' })
+    spawn('taskkill', treesOf(child.pid), UNSEEN)
       .once('error', () => isExited() || child.kill())
       .unref();
     return;
