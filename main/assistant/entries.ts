@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { type AssistantScope, GLOBAL_BOOK_KEY } from '#shared/records/assistant';
 import type { RenamePair } from '#shared/records/workspace';
@@ -64,7 +64,7 @@ export class BookEntries {
     if (old.sessionDir === next.sessionDir) return;
     if (existsSync(old.sessionDir)) {
       setLeftoverAside(next.sessionDir);
-      rename(old.sessionDir, next.sessionDir);
+      moveFolder(old.sessionDir, next.sessionDir);
     }
     moveCheckpointLedger(
       { checkpointsDir: old.checkpointsDir, bookRoot: from },
@@ -146,6 +146,16 @@ export class BookEntries {
       settlePermissions(turn);
     }
     await Promise.allSettled([closeAgent(entry), mcpServer?.close()]);
+  }
+}
+
+/** Windows renames no folder in which an agent was started and is still ending, but whatever lies in it. */
+function moveFolder(from: string, to: string): void {
+  try {
+    rename(from, to);
+  } catch {
+    mkdirSync(to);
+    for (const name of readdirSync(from)) rename(join(from, name), join(to, name));
   }
 }
 

@@ -1,4 +1,5 @@
-import { cpSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import fs, { cpSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AssistantEvent, BookRuntimeState } from '../../shared/records/assistant';
@@ -236,6 +237,18 @@ test('conversations and undo follow a renamed book, and a new book at its old pl
   desk.write('雾港/正文/1.md', '');
   await desk.follower.bookMoved!(desk.book, join(desk.vault, '别处'));
   expect(shown(await desk.ask('getState'))).toEqual([]);
+});
+
+test('conversations follow a renamed book also while Windows holds the folder in which its agent was started', async () => {
+  await desk.send('问');
+  const renamed = join(desk.vault, '新名');
+  renameSync(desk.book, renamed);
+  vi.spyOn(fs, 'renameSync').mockImplementationOnce(() => {
+    throw new Error('EBUSY');
+  });
+  syncBuiltinESMExports();
+  await desk.follower.bookMoved!(desk.book, renamed);
+  expect(shown(await desk.ask('getState', { bookId: '新名' }))[0]).toBe('问');
 });
 
 test('writer and model find a changed document also after it was renamed', async () => {
