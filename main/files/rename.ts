@@ -7,8 +7,9 @@ const PAUSE = 10;
 /** Renames a file or folder, replacing a file of the new name. */
 export const rename = (from: string, to: string) => onceReleased(() => renameSync(from, to));
 
-/** Deletes a file, a folder with everything in it, or a link without its target. */
-export const remove = (path: string) => onceReleased(() => rmSync(path, { recursive: true, maxRetries: 3 }));
+/** Deletes a file, a folder with everything in it, or a link without its target, if it is there. */
+export const remove = (path: string) =>
+  onceReleased(() => rmSync(path, { recursive: true, force: true, maxRetries: 3 }));
 
 /**
  * Windows refuses to rename or delete what any program reads, as virus scanners do for a moment with each new file, so
