@@ -1,11 +1,11 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { SkillSummary, SkillsOverview } from '#shared/records/skills';
 import { cutText } from '#shared/text/cut';
 import { parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
-import { atomicWriteJson, keepBadCopy, readJson } from '../files';
+import { atomicWriteJson, keepBadCopy, readJson, remove } from '../files';
 import { assertValidSafeSkillId } from './ids';
 import { importSkillFolderArchive, importSkillZipArchive } from './import';
 import { type BuiltinPresetSkill, readBuiltinPresetSkills } from './presets';
@@ -146,7 +146,7 @@ export class SkillsManager {
     if (id === undefined || !isRealFolder(this.#skillsDir)) return false;
     const { destDir } = resolveStrictSkillDestDir(this.#skillsDir, id);
     if (!isRealFolder(destDir)) return false;
-    rmSync(destDir, { recursive: true });
+    remove(destDir);
     this.#changeConfig((config) => {
       config.disabledGlobal = config.disabledGlobal.filter((other) => other !== id);
       for (const ofBook of Object.values(config.bookOverrides)) delete ofBook[id];
