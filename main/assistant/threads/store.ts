@@ -1,10 +1,10 @@
-import { existsSync, rmSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { AssistantMessage, ThreadMeta, ThreadRecord } from '#shared/records/assistant';
 import { cutText } from '#shared/text/cut';
 import { isPlainObject } from '#shared/values';
 import { SandboxError } from '../../errors';
-import { atomicWriteJson, keepBadCopy, readJson } from '../../files';
+import { atomicWriteJson, keepBadCopy, readJson, remove } from '../../files';
 import { assertSafeThreadId, resolveStrictThreadFilePath } from './thread-files';
 import { createThreadRecord, indexFromFile, metaOf, type ThreadIndex, threadFromFile } from './threads';
 
@@ -121,7 +121,7 @@ export class AssistantSessionStore {
       if (id === this.#active.id) this.#activate(this.readThreadFile(threads[0]!.id));
       this.saveThreadsIndex();
     }
-    for (const file of [path, this.#copyBeforeCompaction(path)]) rmSync(file, { force: true });
+    for (const file of [path, this.#copyBeforeCompaction(path)]) remove(file);
     return this.#active;
   }
 
