@@ -100,7 +100,15 @@ test.each([
   ["() => console.log('x'.repeat(600000))", 'MCP stdio 输出超过体积上限'],
   ["() => { console.error('坏了'); process.exit(1) }", 'MCP stdio 进程提前退出 (code=1, signal=null): 坏了'],
   // As Windows writes it in Chinese.
-  ["() => { process.stderr.write(Buffer.from('bbb5c1cb', 'hex')); process.exit(1) }", '坏了'],
+  ["() => { console.error('雪'); process.stderr.write(Buffer.from('bbb5c1cb', 'hex')); process.exit(1) }", '雪\n坏了'],
+  [
+    `() => {
+      const bytes = Buffer.from('坏了');
+      process.stderr.write(bytes.subarray(0, 1));
+      setTimeout(() => process.stderr.write(bytes.subarray(1), () => process.exit(1)), 50);
+    }`,
+    '坏了',
+  ],
   ["() => { console.error('npm notice'); throw new Error('缺少' + '密钥') }", 'Error: 缺少密钥'],
   [
     "() => { console.error('npm error 404 没有包\\nnpm error A complete log ' + 'x'.repeat(300)); process.exit(1) }",

@@ -33,7 +33,7 @@ const SAFE_STDIO_ENV_KEYS = [
 const FETCHING_LAUNCHER = /^(npx|uvx|bunx|docker)$/i;
 const FETCHING_TIMEOUT_MS = 180_000;
 const MAX_LINE_CHARS = 2 * EXTERNAL_KB_MAX_RESPONSE_BYTES;
-const MAX_STDERR_CHARS = 4096;
+const MAX_STDERR_BYTES = 4096;
 const SHOWN_STDERR_CHARS = 240;
 /** What follows the reason when a server ends with an error: the calls that led there, news and advice of npm. */
 const AFTER_REASON = /^(?: +at |npm notice|npm error (?:A complete log|404 (?:Note|tarball)|404$)).*\n?/gm;
@@ -120,7 +120,7 @@ class StdioClient {
       if (lineChars > MAX_LINE_CHARS) this.end('MCP stdio 输出超过体积上限');
     });
     child.stderr.setEncoding('latin1').on('data', (bytes: string) => {
-      stderr = keepEnd(stderr + decodeChinese(Buffer.from(bytes, 'latin1')), MAX_STDERR_CHARS);
+      stderr = keepEnd(stderr + bytes, MAX_STDERR_BYTES);
     });
     child.on('error', (error: NodeJS.ErrnoException) =>
       this.end(
@@ -128,7 +128,9 @@ class StdioClient {
       ),
     );
     child.once('close', (code, signal) => {
-      const said = keepEnd(stderr.replace(AFTER_REASON, '').trim(), SHOWN_STDERR_CHARS);
+      // The server and its launcher may write in different encodings.
+      const printed = stderr.replace(/.+/g, (line) => decodeChinese(Buffer.from(line, 'latin1')));
+      const said = keepEnd(printed.replace(AFTER_REASON, '').trim(), SHOWN_STDERR_CHARS);
       const reason = `MCP stdio 进程提前退出 (code=${code}, signal=${signal})${said && `: ${said}`}`;
       this.#fail(reason, 'MCP stdio 进程已退出');
     });
