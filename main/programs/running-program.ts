@@ -90,7 +90,8 @@ export class RunningProgram {
  * by force a little later. `isExited` must mean that the streams are closed when the child leads a process group.
  */
 function killChildProcessTree(child: ChildProcess, isExited: () => boolean, detachedGroup: boolean): void {
-  if (isExited()) return;
+  // Windows may have given the id of a program that has ended to another one.
+  if (isExited() || (!detachedGroup && hasEnded(child))) return;
   if (process.platform === 'win32' && child.pid) {
     spawn('taskkill', treesOf(child.pid), UNSEEN)
       .once('error', () => isExited() || child.kill())
