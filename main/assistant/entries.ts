@@ -7,6 +7,7 @@ import { trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
 import { VaultBookAdapter } from '../book';
 import { normalizePathKey, rename } from '../files';
+import { followUp } from '../follow-up';
 import {
   CheckpointLedger,
   lostAnswer,
@@ -62,10 +63,7 @@ export class BookEntries {
     void this.#retire(normalizePathKey(to), SESSION_LOST);
     const [old, next] = [this.#foldersOf(from), this.#foldersOf(to)];
     if (old.sessionDir === next.sessionDir) return;
-    if (existsSync(old.sessionDir)) {
-      setLeftoverAside(next.sessionDir);
-      moveFolder(old.sessionDir, next.sessionDir);
-    }
+    if (existsSync(old.sessionDir)) moveContents(old.sessionDir, next.sessionDir);
     moveCheckpointLedger(
       { checkpointsDir: old.checkpointsDir, bookRoot: from },
       { checkpointsDir: next.checkpointsDir, bookRoot: to },
@@ -149,13 +147,17 @@ export class BookEntries {
   }
 }
 
-/** Windows renames no folder in which an agent was started and is still ending, but whatever lies in it. */
-function moveFolder(from: string, to: string): void {
-  try {
-    rename(from, to);
-  } catch {
-    mkdirSync(to);
-    for (const name of readdirSync(from)) rename(join(from, name), join(to, name));
+/**
+ * An agent that was started in the folder may still be ending. Until then Windows doesn't rename the folder, nor the one
+ * in it in which the agent watches its skills: these stay, and are copied anew.
+ */
+function moveContents(from: string, to: string): void {
+  mkdirSync(to, { recursive: true });
+  for (const name of readdirSync(from)) {
+    followUp(`moving ${name} of a book`, () => {
+      setLeftoverAside(join(to, name));
+      rename(join(from, name), join(to, name));
+    });
   }
 }
 

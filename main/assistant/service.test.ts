@@ -239,15 +239,18 @@ test('conversations and undo follow a renamed book, and a new book at its old pl
   expect(shown(await desk.ask('getState'))).toEqual([]);
 });
 
-test('conversations follow a renamed book also while Windows holds the folder in which its agent was started', async () => {
+test('conversations follow a renamed book, also once more after a crash, while Windows holds what its agent still uses', async () => {
   await desk.send('问');
   const renamed = join(desk.vault, '新名');
   renameSync(desk.book, renamed);
-  vi.spyOn(fs, 'renameSync').mockImplementationOnce(() => {
-    throw new Error('EBUSY');
+  const rename = fs.renameSync;
+  const holding = vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
+    if (/\/([\da-f]{16}|\.agents)$/.test(String(from))) throw new Error('EBUSY');
+    rename(from, to);
   });
   syncBuiltinESMExports();
-  await desk.follower.bookMoved!(desk.book, renamed);
+  for (const _ of ['now', 'once more']) await desk.follower.bookMoved!(desk.book, renamed);
+  holding.mockRestore();
   expect(shown(await desk.ask('getState', { bookId: '新名' }))[0]).toBe('问');
 });
 

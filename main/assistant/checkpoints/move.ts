@@ -7,8 +7,8 @@ import { readLedgerFile, type SignedFor, writeLedgerFile } from './ledger-file';
 import { renamedRecords } from './record';
 
 /**
- * Gives a folder of the assistant's records a name under which no book looks for it. To be called where another book
- * may have left one.
+ * Gives a file or folder of the assistant's records a name under which no book looks for it. To be called where another
+ * book may have left one.
  */
 export function setLeftoverAside(folder: string): void {
   if (existsSync(folder)) rename(folder, join(dirname(folder), asideName(basename(folder))));
