@@ -1,4 +1,4 @@
-import { lstatSync, readFileSync, rmSync } from 'node:fs';
+import { lstatSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { SandboxError } from '../../errors';
 import {
@@ -8,6 +8,7 @@ import {
   type RealPath,
   readDocumentText,
   readRelParts,
+  remove,
   replaceText,
   resolveCanonicalBookRelPath,
   statIfThere,
@@ -101,7 +102,7 @@ export function restoreVaultMaterialSnapshot(
     atomicWriteInsideRoot(bookRoot, canonicalAbs, beforeContent);
   } else {
     if (lstatSync(canonicalAbs, { throwIfNoEntry: false })?.isDirectory()) throw notAFile(canonicalRel);
-    rmSync(canonicalAbs, { force: true });
+    remove(canonicalAbs);
   }
 }
 
