@@ -1,5 +1,5 @@
 import { execFile, spawnSync } from 'node:child_process';
-import { cpSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { NO_BROWSER } from '../host/browser/find';
@@ -61,9 +61,9 @@ function update() {
   write('node_modules/former/index.js', 'console.log("the former version")');
   write('dist/.built', '');
   write('dist/main/main.js', 'import "former"');
-  return (npm: string) => {
+  return (npm: string, changed: Record<string, string> = {}) => {
     write('tools/npm', `#!/bin/sh\n[ "$1" = --version ] && exit\n${npm}\n`, 0o755);
-    return start({ PATH: `${join(folder, 'tools')}${delimiter}${process.env.PATH}` });
+    return start({ PATH: `${join(folder, 'tools')}${delimiter}${process.env.PATH}`, ...changed });
   };
 }
 
@@ -87,6 +87,13 @@ test('after a power cut in the middle of an update all packages are fetched; unt
   const shown = await startWith('rm -rf node_modules\necho "npm $1"\nexit 1');
   expect(shown).toContain('npm ci');
   expect(shown).toContain('the former version');
+});
+
+test('on Windows, an interrupt ends npm with its shell', async () => {
+  const onWindows = "--import=data:text/javascript,Object.defineProperty(process,'platform',{value:'win32'})";
+  write('tools/taskkill', '#!/bin/sh\necho "$@" > killed\n', 0o755);
+  await update()('kill -INT $(cat dist/.installer)\nsleep 1', { NODE_OPTIONS: onWindows, comspec: '/bin/sh' });
+  expect(readFileSync(join(folder, 'killed'), 'utf8')).toMatch(/^\/PID \d+ \/T \/F$/m);
 });
 
 test('whoever has a Windows that refuses the builder learns what to switch off', async () => {
