@@ -6,16 +6,8 @@ import { basename, join, resolve } from 'node:path';
 import { stop } from './setup.mjs';
 
 const NUMBER = '[^\\S\\n]*[\\d０-９〇零一二两三四五六七八九十百千万]+[^\\S\\n]*';
-/** How a line of a table of contents ends. But 第一章 may be called 1988. */
-const PAGE = '(([^章]\\t|[.…·]{2} *)\\d+|\\t\\d{1,3})$';
-/**
- * A line that is only the name of a chapter or volume, and no sentence that begins with one. Those have no digits. Nor is
- * it in a table of contents, or at the end of a volume.
- */
-const HEADING = new RegExp(
-  `^[^\\S\\n]*(?=第${NUMBER}[卷章](\\s|：|$|.{0,30}[^\\s，。！？；：、…”]$)|第[ \\d０-９]+章.{0,30}[！？]$)(?!.*${PAGE}|第${NUMBER}卷.?完）?$)`,
-  'gm',
-);
+/** A line that begins with the number of a chapter or volume, and what follows that. */
+const NUMBERED = new RegExp(`^[^\\S\\n]*(第${NUMBER}[卷章])(.*)`, 'gm');
 /** Begins a paragraph of a Word document that is empty, which pandoc would leave out, or that can't be a heading. */
 const PARAGRAPH = '\uFDD0';
 
@@ -87,9 +79,21 @@ function textOf(file) {
   const text = /x$/i.test(file) ? readWord(file) : decode(readFileSync(file));
   // A page break above a heading is often a heading itself, with nothing in it.
   return text
-    .replace(HEADING, '# ')
+    .replace(NUMBERED, (line, number, rest) => (isHeading(number, rest) ? `# ${number}${rest}` : line))
     .replaceAll(PARAGRAPH, '')
     .replace(/^#+ \s*\n(?=#)/gm, '');
+}
+
+/** Whether a line is only the name of a chapter or volume. */
+function isHeading(number, rest) {
+  // In a table of contents, its page follows. But 第一章 may be called 1988.
+  if (/(\t|[.…·]{2} *)\d+$/.test(rest) && !/章\t\d{4,}$/.test(number + rest)) return false;
+  // So a volume ends: 第一卷（完）
+  if (number.endsWith('卷') && /^.?完）?$/.test(rest)) return false;
+  if (/^(\s|：|$)/.test(rest)) return true;
+  // A sentence may begin with a number, too, but one that ends like this hardly has digits there.
+  if (/[！？]$/.test(rest) && !/^第[ \d０-９]+章$/.test(number)) return false;
+  return rest.length <= 31 && !/[\s，。；：、…”]$/.test(rest);
 }
 
 function decode(bytes) {

@@ -83,7 +83,7 @@ test('a book in one file becomes volumes and chapters, whose names are their tit
 test('chapters are found by every kind of number, and those of the same name keep their own text', () => {
   const folder = temporaryFolder();
   const book =
-    '第一百章\n第一百〇一章\t灯\n第一百章\n雨\n第三章\t12\n第四章 ……19\n第一卷 完\n第二卷（完）\n# 微博\n冷\n第一百〇一章\t灯\n灯\n## 第二节 印章\n第 １０２ 章\n第三章里说过，\n第三章写完了！\n###\n#雪\n第103章他来了！\n昨日\n第103章他来了！\n冰\n第二部\n第一百章\n月\n第104章 第一卷完\n星\n第105章\t1988\n夜';
+    '第一百章\n第一百〇一章\t灯\n第一百章\n雨\n第三章\t12\n第四章 ……19\n第一卷 完\n第二卷（完）\n# 微博\n冷\n第一百〇一章\t灯\n灯\n## 第二节 印章\n第 １０２ 章\n第三章里说过，\n第三章写完了！\n###\n#雪\n第103章他来了！\n昨日\n第103章他来了！\n冰\n第二部\n第一百章\n月\n第104章 第一卷完\n\t1\n星\n第105章\t1988\n夜';
   writeFileSync(join(folder, '正文.txt'), book);
   makeChapters(folder);
   const chapters = {
@@ -93,7 +93,7 @@ test('chapters are found by every kind of number, and those of the same name kee
     '第 １０２ 章.md': '第三章里说过，\n第三章写完了！\n###\n#雪\n',
     '第103章他来了！.md': '昨日\n# 第103章他来了！\n冰\n第二部\n',
     '第一百章 2.md': '# 第一百章\n月\n',
-    '第104章 第一卷完.md': '星\n',
+    '第104章 第一卷完.md': '\t1\n星\n',
     '第105章 1988.md': '夜',
   };
   expect(chaptersIn(folder)).toEqual(chapters);
