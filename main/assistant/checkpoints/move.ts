@@ -10,8 +10,8 @@ import { renamedRecords } from './record';
  * Gives a file or folder of the assistant's records a name under which no book looks for it. To be called where another
  * book may have left one.
  */
-export function setLeftoverAside(folder: string): void {
-  if (existsSync(folder)) rename(folder, join(dirname(folder), asideName(basename(folder))));
+export function setLeftoverAside(path: string): void {
+  if (existsSync(path)) rename(path, join(dirname(path), asideName(basename(path))));
 }
 
 /**
