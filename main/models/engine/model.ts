@@ -105,5 +105,5 @@ function resolveEngineThinkingLevel(
 const isReasoningModelId = (modelId: string) =>
   /reasoner|deepseek-r1|thinking|\b(r1|qwq)\b|\bo[134](-|$)/i.test(modelId);
 
-/** From version 4.6 on these models decide by themselves how much they think. Some gateways name the version first. */
-const isAdaptiveAnthropicModel = (modelId: string) => /claude-([a-z]+-)?(4[.-][6-9]|[5-9](?!\d))/i.test(modelId);
+/** From version 4.5 on these models decide by themselves how much they think. Some gateways name the version first. */
+const isAdaptiveAnthropicModel = (modelId: string) => /claude-([a-z]+-)?(4[.-][5-9]|[5-9](?!\d))/i.test(modelId);

@@ -29,7 +29,10 @@ test.each([
   ['"gemma3" does not support thinking', [{ reasoning_effort: 'low' }, {}, undefined]],
   [
     'adaptive thinking is not supported on this model',
-    [{ max_tokens: 8192, thinking: { type: 'adaptive' }, output_config: {} }, { max_tokens: 8192 }, undefined],
+    [
+      { max_tokens: 8192, thinking: { type: 'adaptive' }, output_config: { effort: 'low' } },
+      { max_tokens: 8192 + 2048, thinking: { type: 'enabled', budget_tokens: 2048 } },
+    ],
   ],
   [
     'The `reasoning_content` in the thinking mode must be passed back to the API.',

@@ -3,6 +3,9 @@ type Body = Record<string, unknown>;
 /** In tokens. Older models write no more; without any limit, some servers end an answer after a few lines. */
 const SMALL_LIMIT = 4096;
 
+/** In tokens. By Anthropic's protocol they are part of the answer's limit, to which they are added. */
+export const THINKING_BUDGETS = { low: 2048, medium: 8192, high: 16_384, xhigh: 16_384, max: 20_480 };
+
 /**
  * Models differ in which fields they take, also those of one vendor, and a refusal names the field that it is about. This
  * makes the request that the model will take; undefined when the refusal is about something else.
@@ -19,6 +22,12 @@ export function withoutRefused(body: Body, refusal: string): Body | undefined {
     // thinks unless it is told not to.
     if (refusal.includes('passed back'))
       return Object(thinking).type === 'disabled' ? undefined : { ...rest, thinking: { type: 'disabled' } };
+    // Claude's models of version 4.5 think, but want to be told how much.
+    if (refusal.includes('adaptive') && Object(thinking).type === 'adaptive') {
+      const budget_tokens = THINKING_BUDGETS[(output_config as { effort: keyof typeof THINKING_BUDGETS }).effort];
+      const max_tokens = Number(rest.max_tokens) + budget_tokens;
+      return { ...rest, max_tokens, thinking: { type: 'enabled', budget_tokens } };
+    }
     if (reasoning_effort === 'xhigh') return { ...rest, reasoning_effort: 'high' };
     if (Object(output_config).effort === 'xhigh') return { ...body, output_config: { effort: 'high' } };
     return ifShorter(rest, body);

@@ -529,7 +529,7 @@ test.each([
   [{ id: 'openrouter' }, 'max', { reasoning: { effort: 'xhigh' } }],
   [{ protocol: 'anthropic', model: 'claude-sonnet-4-20250514' }, undefined, {}],
   [
-    { protocol: 'anthropic', model: 'claude-haiku-4-5' },
+    { protocol: 'anthropic', model: 'claude-sonnet-4-20250514' },
     'low',
     { max_tokens: 8192 + 2048, thinking: { ...ENABLED, budget_tokens: 2048 } },
   ],

@@ -4,7 +4,7 @@ import { isPlainObject, isText } from '#shared/values';
 import { attempt } from '../../attempt';
 import { fetchPatiently } from './busy';
 import { type EngineModel, isOpenAiHost } from './model';
-import { withoutRefused, withThoughts } from './refusals';
+import { THINKING_BUDGETS, withoutRefused, withThoughts } from './refusals';
 import { collectThoughts } from './returned-thoughts';
 
 /** The libraries' common interface to one model. */
@@ -52,15 +52,13 @@ function thinkingFields({ reasoning, thinkingFormat, thinkingLevel, effort }: En
   return thinkingFormat === 'effort' ? { reasoning_effort: effort } : {};
 }
 
-/** In tokens. The library adds them to the limit of the answer, as this protocol wants the budget to be smaller. */
-const THINKING_BUDGETS = { low: 2048, medium: 8192, high: 16_384, xhigh: 16_384, max: 20_480 };
-
 export function anthropicThinking({ reasoning, thinkingFormat, thinkingLevel, effort }: EngineModel) {
   if (!reasoning) return {};
   if (thinkingLevel === 'off') return { thinking: { type: 'disabled' } };
   return thinkingFormat === 'adaptive'
     ? { thinking: { type: 'adaptive' }, effort: effort! }
-    : { thinking: { type: 'enabled', budgetTokens: THINKING_BUDGETS[thinkingLevel] } };
+    : // The library adds the budget to the limit of the answer.
+      { thinking: { type: 'enabled', budgetTokens: THINKING_BUDGETS[thinkingLevel] } };
 }
 
 /** A bound for servers that refuse whatever they are sent. */
