@@ -113,7 +113,8 @@ function goOnWith(agent: KeptAgent, { entry, turn, textsShown, userPrompt }: Ext
  */
 const changedSinceRead = ({ adapter, bookRoot }: BookEntry, { textsRead, askedAt }: KeptAgent): string[] =>
   [...new Set([AGENTS_FILENAME, ...textsRead.keys()])].filter((path) => {
-    const changedAt = attempt(() => statSync(join(bookRoot ?? '', path)).mtimeMs) ?? 0;
+    // Clocks are read in whole milliseconds, files have parts of them.
+    const changedAt = Math.trunc(attempt(() => statSync(join(bookRoot ?? '', path)).mtimeMs) ?? 0);
     return changedAt > askedAt && attempt(() => adapter?.readBookFile(path).text) !== textsRead.get(path);
   });
 
