@@ -122,8 +122,8 @@ export function grepConnectorFiles(
     if (found.truncated) return false;
     if (isDir || size === 0 || size > MAX_GREP_FILE_BYTES || !TEXT_GREP_EXTS.includes(extOf(relPath))) return true;
     found.scannedFiles++;
-    const text = attempt(() => readContainedFile(realRoot, relPath, MAX_GREP_FILE_BYTES));
-    if (!text || text.includes(0)) return true;
+    const text = attempt(() => decodeChinese(readContainedFile(realRoot, relPath, MAX_GREP_FILE_BYTES)));
+    if (!text || text.includes('\0')) return true;
     for (const [index, line] of linesOf(text).entries()) {
       if (!isMatch(line)) continue;
       found.matches.push({ relPath, line: index + 1, text: cutText(line.trim(), MAX_GREP_LINE_CHARS) });
@@ -160,10 +160,13 @@ export function readConnectorFileSlice(
   }
   const { relPosix } = resolveContainedPath(realRoot, relPath, 'file');
   if (BINARY_SLICE_EXTS.includes(extOf(relPosix))) throw new Error(`拒绝以文本方式读取二进制或数据库文件: ${relPosix}`);
-  const text = readContainedFile(realRoot, relPosix, MAX_SLICE_FILE_BYTES);
-  if (text.subarray(0, SNIFFED_BYTES).includes(0)) throw new Error(`检测到二进制空字节，拒绝作为文本读取: ${relPosix}`);
+  const bytes = readContainedFile(realRoot, relPosix, MAX_SLICE_FILE_BYTES);
+  // Texts in UTF-16 have such bytes, too, but no such characters.
+  if (decodeChinese(bytes.subarray(0, SNIFFED_BYTES)).includes('\0')) {
+    throw new Error(`检测到二进制空字节，拒绝作为文本读取: ${relPosix}`);
+  }
 
-  const lines = linesOf(text);
+  const lines = linesOf(decodeChinese(bytes));
   const first = Math.min(within(startLine || 1, Number.MAX_SAFE_INTEGER), lines.length + 1);
   const taken: string[] = [];
   let room = MAX_SLICE_BYTES + 1;
@@ -204,7 +207,7 @@ const entryOf = (entry: { relPath: string; name: string; isDir: boolean; size: n
   return withoutUndefined({ relPath, name, kind: 'file', ext: extOf(name) || undefined, sizeBytes: size, isSqlite });
 };
 
-const linesOf = (text: Buffer) => decodeChinese(text).split(/\r?\n/);
+const linesOf = (text: string) => text.split(/\r?\n/);
 
 function wordTest(query: string): (line: string) => boolean {
   const word = query.toLowerCase();

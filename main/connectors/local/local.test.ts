@@ -71,8 +71,11 @@ describe('a folder', () => {
     }
   });
 
-  test('is read also in the encoding in which Excel saves a table on a Chinese computer', () => {
-    write('a.csv', Buffer.from('b4acc3fb0ad1a9', 'hex'));
+  test.each([
+    ['in which Excel saves a table on a Chinese computer', Buffer.from('b4acc3fb0ad1a9', 'hex')],
+    ['that Notepad calls Unicode', Buffer.from('\uFEFF船名\n雪', 'utf16le')],
+  ])('is read also in the encoding %s', (_, text) => {
+    write('a.csv', text);
     const connector = connectorTo(root);
     expect(grepConnectorFiles(connector, '雪').matches).toEqual([{ relPath: 'a.csv', line: 2, text: '雪' }]);
     expect(readConnectorFileSlice(connector, 'a.csv').content).toBe('1: 船名\n2: 雪');
