@@ -55,6 +55,12 @@ test('an update takes no files away from the running program', async () => {
   lock?.release();
 });
 
+test('two starts at once, as a double click on the taskbar makes them, do not both install', async () => {
+  write('tools/npm', '#!/bin/sh\n[ -e second ] || node scripts/start.mjs 2>second\nexit 1\n', 0o755);
+  await start({ PATH: `${join(folder, 'tools')}${delimiter}${process.env.PATH}` });
+  expect(readFileSync(join(folder, 'second'), 'utf8')).toContain('另一个终端');
+});
+
 /** The version before is built, and has a package. Returns how to start a newer one with such an npm. */
 function update() {
   write('node_modules/.quilvane-lock.json', '{ "packages": { "node_modules/former": {} } }');
