@@ -61,6 +61,12 @@ test('two starts at once, as a double click on the taskbar makes them, do not bo
   expect(readFileSync(join(folder, 'second'), 'utf8')).toContain('另一个终端');
 });
 
+test('nobody builds the program while another terminal does', async () => {
+  write('node_modules/.quilvane-lock.json', readFileSync('package-lock.json', 'utf8'));
+  write('dist/.installer', `${process.pid}`);
+  expect(await start()).toContain('另一个终端');
+});
+
 /** The version before is built, and has a package. Returns how to start a newer one with such an npm. */
 function update() {
   write('node_modules/.quilvane-lock.json', '{ "packages": { "node_modules/former": {} } }');
