@@ -91,15 +91,21 @@ test.each([
   },
 );
 
-test('after a power cut in the middle of an update all packages are fetched; until then, the version from before opens', async () => {
-  const startWith = update();
-  await startWith('rm node_modules/former/index.js\nkill -9 $PPID');
-  // What was written last has not reached the disk.
-  write('dist/.installer', '');
-  const shown = await startWith('rm -rf node_modules\necho "npm $1"\nexit 1');
-  expect(shown).toContain('npm ci');
-  expect(shown).toContain('the former version');
-});
+test.each([
+  ['dist/.installer', ''],
+  ['node_modules/.quilvane-lock.json', '\0\0'],
+])(
+  'after a power cut in the middle of an update all packages are fetched; until then, the version from before opens: %s',
+  async (file, left) => {
+    const startWith = update();
+    await startWith('rm node_modules/former/index.js\nkill -9 $PPID');
+    // What was written last has not reached the disk. Windows leaves zeros in its place.
+    write(file, left);
+    const shown = await startWith('rm -rf node_modules\necho "npm $1"\nexit 1');
+    expect(shown).toContain('npm ci');
+    expect(shown).toContain('the former version');
+  },
+);
 
 test('on Windows, an interrupt ends npm with its shell', async () => {
   const onWindows = "--import=data:text/javascript,Object.defineProperty(process,'platform',{value:'win32'})";
