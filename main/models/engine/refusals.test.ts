@@ -35,6 +35,15 @@ test.each([
     ],
   ],
   [
+    'This model does not support the effort parameter.',
+    [
+      { max_tokens: 8192, thinking: { type: 'adaptive' }, output_config: { effort: 'xhigh' } },
+      { max_tokens: 8192, thinking: { type: 'adaptive' }, output_config: { effort: 'high' } },
+      { max_tokens: 8192 + 16_384, thinking: { type: 'enabled', budget_tokens: 16_384 } },
+      { max_tokens: 8192 + 16_384 },
+    ],
+  ],
+  [
     'The `reasoning_content` in the thinking mode must be passed back to the API.',
     [
       { thinking: {}, messages: [{ role: 'user' }, call, { ...call, reasoning_content: '想' }] },

@@ -22,14 +22,14 @@ export function withoutRefused(body: Body, refusal: string): Body | undefined {
     // thinks unless it is told not to.
     if (refusal.includes('passed back'))
       return Object(thinking).type === 'disabled' ? undefined : { ...rest, thinking: { type: 'disabled' } };
-    // Claude's models of version 4.5 think, but want to be told how much.
-    if (refusal.includes('adaptive') && Object(thinking).type === 'adaptive') {
+    if (reasoning_effort === 'xhigh') return { ...rest, reasoning_effort: 'high' };
+    if (Object(output_config).effort === 'xhigh') return { ...body, output_config: { effort: 'high' } };
+    // Claude's models of version 4.5 think, but want to be told how much. Some refuse the effort first.
+    if (Object(thinking).type === 'adaptive') {
       const budget_tokens = THINKING_BUDGETS[(output_config as { effort: keyof typeof THINKING_BUDGETS }).effort];
       const max_tokens = Number(rest.max_tokens) + budget_tokens;
       return { ...rest, max_tokens, thinking: { type: 'enabled', budget_tokens } };
     }
-    if (reasoning_effort === 'xhigh') return { ...rest, reasoning_effort: 'high' };
-    if (Object(output_config).effort === 'xhigh') return { ...body, output_config: { effort: 'high' } };
     return ifShorter(rest, body);
   }
   // Anthropic's protocol, where the system's prompt has a field of its own, requires a limit.
