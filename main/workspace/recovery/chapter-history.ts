@@ -141,6 +141,33 @@ function openHistory(file: string): Database.Database {
   }
 }
 
+/** Copies every version of a damaged database that can still be read into a new one. */
+export function copyReadable(file: string, target: string): void {
+  const [copy, damaged] = [new Database(target), new Database(file)];
+  const rowids = new Set<number>();
+  // Each of these lists ends at the damage, but at another version.
+  for (const order of ['rowid', 'id', 'rel_path', 'rel_path DESC']) {
+    attempt(() => {
+      const list = damaged.prepare<[], number>(`SELECT rowid FROM snapshots ORDER BY ${order}`).pluck();
+      for (const rowid of list.iterate()) rowids.add(rowid);
+    });
+  }
+  try {
+    copy.pragma('journal_mode = MEMORY');
+    copy.exec(SCHEMA);
+    const insert = copy.prepare('INSERT OR IGNORE INTO snapshots VALUES (?, ?, ?, ?, ?, ?, ?)');
+    copy.transaction(() => {
+      for (const rowid of [...rowids].sort((a, b) => a - b)) {
+        const version = attempt(() => damaged.prepare('SELECT * FROM snapshots WHERE rowid = ?').raw().get(rowid));
+        if (version) insert.run(version);
+      }
+    })();
+  } finally {
+    damaged.close();
+    copy.close();
+  }
+}
+
 /** So many of the newest versions all stay. */
 const NEWEST_KEPT = 100;
 
