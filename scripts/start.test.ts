@@ -1,10 +1,11 @@
 import { execFile, spawnSync } from 'node:child_process';
 import { cpSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { delimiter, join, relative } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { NO_BROWSER } from '../host/browser/find';
 import { acquireInstanceLock } from '../host/system/instance-lock';
 import { temporaryFolder } from '../tests/temporary-folder';
+import { database } from './setup.mjs';
 
 let folder: string;
 beforeEach(() => {
@@ -63,6 +64,7 @@ test('two starts at once, as a double click on the taskbar makes them, do not bo
 
 test('nobody builds the program while another terminal does', async () => {
   write('node_modules/.quilvane-lock.json', readFileSync('package-lock.json', 'utf8'));
+  write(relative('.', database), '');
   write('dist/.installer', `${process.pid}`);
   expect(await start()).toContain('另一个终端');
 });
@@ -106,6 +108,17 @@ test.each([
     expect(shown).toContain('the former version');
   },
 );
+
+test('when a virus guard has removed the database, all packages are fetched again, but only once', async () => {
+  const startWith = update();
+  write('node_modules/.quilvane-lock.json', readFileSync('package-lock.json', 'utf8'));
+  expect(await startWith('echo ENOTFOUND\nexit 1')).toContain('the former version');
+  write('node_modules/.quilvane-lock.json', readFileSync('package-lock.json', 'utf8'));
+  await startWith('echo "$1" >> asked');
+  expect(readFileSync(join(folder, 'asked'), 'utf8')).toMatch(/^ci\n/);
+  await startWith('echo again >> asked');
+  expect(readFileSync(join(folder, 'asked'), 'utf8')).not.toContain('again');
+});
 
 test('on Windows, an interrupt ends npm with its shell', async () => {
   const onWindows = "--import=data:text/javascript,Object.defineProperty(process,'platform',{value:'win32'})";

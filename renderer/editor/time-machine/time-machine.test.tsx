@@ -63,11 +63,12 @@ test('every version that is kept can be had back, also the oldest', () => {
   expect(bridge.asked.at(-1)).toMatchObject({ sent: { relPath: '正文/2.md', limit: MAX_SNAPSHOTS_PER_CHAPTER } });
 });
 
-test('a version is never offered for another chapter, even when that one has no list', async () => {
+test('when versions cannot be read, the writer learns why, and is offered none of another chapter', async () => {
   expect(restoreButton()).toBeDefined();
   show('正文/2.md');
   await act(() => bridge.refuse('timeMachine:list', '数据库打不开'));
   expect(restoreButton()).toBeUndefined();
+  expect(globalThis.document.querySelector('[role=status]')?.textContent).toContain('数据库打不开');
 });
 
 test('a copied version has no marks that the editor hides', async () => {

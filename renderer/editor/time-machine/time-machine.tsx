@@ -76,6 +76,7 @@ function Versions({ pane, onClose, onRestored }: TimeMachineDrawerProps) {
   const ofBook = { bookId: book?.id, bookRoot: book?.bookRoot };
   const [versions, setVersions] = useState<TimeMachineSnapshot[]>([]);
   const [loading, setLoading] = useState(book !== null);
+  const [failure, setFailure] = useState('');
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [detail, setDetail] = useState<TimeMachineSnapshotContent | null>(null);
   const [restoring, setRestoring] = useState(false);
@@ -90,7 +91,7 @@ function Versions({ pane, onClose, onRestored }: TimeMachineDrawerProps) {
     const answer = await api.timeMachine.list({ ...ofBook, relPath, limit: MAX_SNAPSHOTS_PER_CHAPTER });
     if (!isNewest()) return;
     setLoading(false);
-    if (!answer.ok) return;
+    if (!answer.ok) return setFailure(`历史快照现在无法读取和留存：${answer.error}`);
     setVersions(answer.data);
     setSelectedId((id) => (answer.data.some((version) => version.id === id) ? id : (answer.data[0]?.id ?? null)));
   });
@@ -157,7 +158,7 @@ function Versions({ pane, onClose, onRestored }: TimeMachineDrawerProps) {
               正在读取本地快照历史…
             </>
           ) : (
-            '暂无历史快照。编辑正文并保存、失焦或每 5 分钟将自动留存去重版本。'
+            failure || '暂无历史快照。编辑正文并保存、失焦或每 5 分钟将自动留存去重版本。'
           )}
         </p>
       )}
