@@ -90,6 +90,8 @@ test('a passage that is moved by the menu keeps its colour', async () => {
   expect(texts()).toEqual([`一${red}`]);
 });
 
+const kept = () => backEnd.asked.filter(({ channel }) => channel === 'timeMachine:record');
+
 test('the history keeps what was saved, also when the writer goes on while it is being saved', async () => {
   await show({ relPath: CHAPTER });
   const [tab] = views();
@@ -99,8 +101,15 @@ test('the history keeps what was saved, also when the writer goes on while it is
   await act(async () => tab!.contentDOM.dispatchEvent(save));
   await type(tab!, '乙');
   await act(async () => release());
-  const kept = () => backEnd.asked.filter(({ channel }) => channel === 'timeMachine:record');
   await vi.waitFor(() => expect(kept()).toMatchObject([{ sent: { content: '一甲', trigger: 'save' } }]));
+});
+
+test('the history keeps what a writer who saves by hand had when they turned to another chapter', async () => {
+  useSettingsStore.setState(({ settings }) => ({ settings: { ...settings!, autoSaveEnabled: false } }));
+  await show({ relPath: CHAPTER });
+  await type(views()[0]!, '甲');
+  await act(async () => store().setActiveRelPath('正文/2.md'));
+  expect(kept()).toMatchObject([{ sent: { content: '一甲', trigger: 'blur' } }]);
 });
 
 test('a side pane saves when it is left', async () => {
