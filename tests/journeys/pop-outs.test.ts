@@ -40,7 +40,13 @@ async function popOut(tab: string): Promise<void> {
 }
 
 beforeAll(() =>
-  open({ vault: { '退潮以后/正文/第02章_借灯.md': '台风走后', '退潮以后/正文/第05章_还灯.md': '潮水退尽' } }),
+  open({
+    vault: {
+      '退潮以后/正文/第02章_借灯.md': '台风走后',
+      '退潮以后/正文/第05章_还灯.md': '潮水退尽',
+      '退潮以后/设定/台风.md': '',
+    },
+  }),
 );
 afterAll(() => program?.stop());
 
@@ -68,6 +74,7 @@ test('a chapter that is open in two windows is written in both, while it gets an
   await main.getByRole('menuitem', { name: /规范化章节/ }).click();
   await popout.getByRole('heading', { name: '正文/第01章_灯下' }).waitFor();
   expect(await popout.title()).toBe('第01章_灯下 - 岫檀铃');
+  await popout.getByText('出链 1').waitFor();
   expect(await seriousFaults(popout)).toEqual([]);
 });
 
