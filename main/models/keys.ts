@@ -34,3 +34,6 @@ export function shownOfKey(key: string): { hasApiKey: boolean; maskedApiKey: str
 export function assertSendableKey(apiKey: string): void {
   if (/[^ -~]/.test(apiKey)) throw new Error('API 密钥中混入了不能识别的字符，请重新复制。');
 }
+
+/** Some servers repeat the key when they refuse it. Up to three letters are no secret, but part of other words. */
+export const withoutKey = (text: string, apiKey: string) => (apiKey.length > 3 ? text.replaceAll(apiKey, '***') : text);

@@ -7,7 +7,7 @@ import { textWithin } from '../text-within';
 import { timeLimit } from '../time-limit';
 import { type Endpoint, isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
 import { reasonBesideKey, usualStatus } from './engine/errors';
-import { assertSendableKey, isKeyOptional } from './keys';
+import { assertSendableKey, isKeyOptional, withoutKey } from './keys';
 
 const FETCH_MODELS_TIMEOUT_MS = 12_000;
 const TEST_TIMEOUT_MS = 15_000;
@@ -230,10 +230,9 @@ function reasonOf(error: unknown): string {
   return message === 'aborted' ? '连接中断了，请重试。' : message;
 }
 
-/** What a server says of its refusal; empty when that is long or cannot be read. Some servers repeat the key. */
+/** What a server says of its refusal; empty when that is long or cannot be read. */
 async function readRefusal(response: Response, apiKey: string): Promise<string> {
-  const refusal = await readResponseTextWithLimit(response, MAX_ERROR_BODY_BYTES).catch(() => '');
-  return apiKey ? refusal.replaceAll(apiKey, '***') : refusal;
+  return withoutKey(await readResponseTextWithLimit(response, MAX_ERROR_BODY_BYTES).catch(() => ''), apiKey);
 }
 
 async function readResponseJsonWithLimit(response: Response, maxBytes: number): Promise<unknown> {

@@ -1,3 +1,4 @@
+import { withoutKey } from '../keys';
 import { type Answer, collectAnswer, type Message } from './answer';
 import { usualStatus } from './errors';
 import type { EngineModel } from './model';
@@ -41,8 +42,7 @@ export async function askModel(model: EngineModel, question: Question): Promise<
     return answer.end();
   } catch (error) {
     signal.throwIfAborted();
-    // Some servers repeat the key in their messages.
-    throw new Error(describe(error).replaceAll(model.apiKey, '***'));
+    throw new Error(withoutKey(describe(error), model.apiKey));
   }
 }
 

@@ -372,11 +372,11 @@ test.each(PROTOCOLS)(
 
 test.each(PROTOCOLS)('%s: a stream that was cut off is no answer, and its tools do not run', async (protocol) => {
   const execute = vi.fn();
+  // Where no key is needed people type any letter, which stands in other words, too.
+  const connection = connect({ protocol, apiKey: 'a' });
   for (const cut of [true, 'broken'] as const) {
     server.script.push({ text: '半', toolCalls: [{ name: 'read', args: { path: '甲' } }], delay: 20, cut });
-    await expect(run({ connection: connect({ protocol }), ...tools(execute) })).rejects.toMatchObject({
-      code: 'STREAM_TRUNCATED',
-    });
+    await expect(run({ connection, ...tools(execute) })).rejects.toMatchObject({ code: 'STREAM_TRUNCATED' });
   }
   expect(execute).not.toHaveBeenCalled();
 });
