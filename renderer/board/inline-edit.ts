@@ -26,10 +26,11 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
   const [beginsInTitle] = useState(() => prefers === 'title' || isFreshCard(card));
   useEffect(() => {
     const frame = requestAnimationFrame(() => {
-      if (beginsInTitle) return titleField.current?.select();
       const field = bodyField.current;
-      field?.focus();
+      // Whoever comes here from the title later goes on behind the text, too.
       field?.setSelectionRange(field.value.length, field.value.length);
+      if (beginsInTitle) titleField.current?.select();
+      else field?.focus();
     });
     return () => cancelAnimationFrame(frame);
   }, [beginsInTitle]);

@@ -220,8 +220,8 @@ test('the board is used in two windows at once, and no text is lost when the pag
   // While a card is written in the main window, the other window adds a page, which becomes the active one.
   await main.getByTitle('适应视图').click();
   await main.waitForFunction(() => !document.querySelector('.is-far'));
-  await note('窗外').dblclick({ position: { x: 40, y: 60 } });
-  await main.getByLabel('卡片内容').and(main.locator(':focus')).waitFor();
+  await note('窗外').locator('h4').dblclick();
+  await main.getByLabel('卡片标题').and(main.locator(':focus')).press('Enter');
   await main.keyboard.type('退潮了。');
   await button('新建支线画布', own).click();
   await own.keyboard.type('支线');
