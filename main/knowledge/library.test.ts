@@ -167,6 +167,18 @@ describe('a mounted folder', () => {
     expect(await removal).toBe(true);
     expect([listed(), phases()]).toEqual([[], ['scanning', 'indexing']]);
   });
+
+  test('is removed while others are read, which are all read nevertheless', async () => {
+    const ids: string[] = [];
+    for (const name of ['甲', '乙', '丙']) {
+      root = join(home, name);
+      write(`${name}.md`, '孤舟');
+      ids.push((await mount({ syncNow: false })).id);
+    }
+    await folders.stopWatchersUnder(home);
+    await Promise.all([folders.syncAll(), folders.removeMount(ids[1]!)]);
+    expect(listed()).toEqual(['丙.md', '甲.md']);
+  });
 });
 
 test('each book has its own folders, and keeps them when it is renamed', async () => {

@@ -99,8 +99,8 @@ export class MountedFolders {
   async syncAll(): Promise<void> {
     if (this.#closing) return;
     for (const { id } of this.#records()) {
-      if (this.#closing) return;
-      await this.syncMount(id);
+      // It may have been removed while others were read.
+      if (this.#exists(id)) await this.syncMount(id);
     }
   }
 
