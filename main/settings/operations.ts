@@ -78,8 +78,10 @@ async function updateApp(
       ([key, value]) => Object.hasOwn(ACCEPTED, key) && ACCEPTED[key as keyof AppSettingsPatch](value),
     ),
   );
+  const before = store.load();
   const settings = safePatch.providerConfigs ? await updateProviders(safePatch) : store.update(safePatch);
   if ('theme' in safePatch) windows.applyTheme(settings.theme);
-  if (UPDATE_SOURCE_KEYS.some((key) => key in safePatch)) updateSourcesChanged();
+  // The updater then drops what it has downloaded.
+  if (UPDATE_SOURCE_KEYS.some((key) => settings[key] !== before[key])) updateSourcesChanged();
   return settings;
 }
