@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { setTimeout } from 'node:timers/promises';
 import { setFlagsFromString } from 'node:v8';
 import { runInNewContext } from 'node:vm';
+import { gzipSync } from 'node:zlib';
 import { expect, onTestFinished, test } from 'vitest';
 import { fetchWithoutRedirect } from './fetch';
 
@@ -38,6 +39,13 @@ test('a request says whose it is, unless the caller does', async () => {
   const address = await serve((request, response) => response.end(request.headers['user-agent']));
   const told = async (init?: RequestInit) => (await fetchWithoutRedirect(address, init)).text();
   expect([await told(), await told({ headers: { 'User-Agent': 'x' } })]).toEqual(['Quilvane', 'x']);
+});
+
+test('an answer that is compressed unasked can be read', async () => {
+  const address = await serve((_, response) =>
+    response.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync('钟楼')),
+  );
+  expect(await (await fetchWithoutRedirect(address)).text()).toBe('钟楼');
 });
 
 test('a redirect is refused', async () => {

@@ -1,7 +1,9 @@
 import type { LookupAddress } from 'node:dns';
 import { type IncomingMessage, request as requestPlain } from 'node:http';
 import { request as requestSecure } from 'node:https';
+import { pipeline, type Readable } from 'node:stream';
 import { createSecureContext, type SecureContext } from 'node:tls';
+import { constants, createUnzip } from 'node:zlib';
 import type { Issuers } from './issuers.worker';
 import { callWorker } from './remote';
 import { unlessAborted } from './unless-aborted';
@@ -26,11 +28,14 @@ export interface WebRequest {
   resolve(host: string): Promise<LookupAddress[]>;
 }
 
+/** The content of an answer, and what came before it. */
+type WebAnswer = Readable & Pick<IncomingMessage, 'statusCode' | 'statusMessage' | 'headers' | 'headersDistinct'>;
+
 /** What Node says of a certificate whose issuer it doesn't know. */
 const UNKNOWN_ISSUER = /ISSUER_CERT|SELF_SIGNED_CERT|LEAF_SIGNATURE/;
 
 /** Sends one request, and resolves when the answer begins. No redirect is followed. */
-export async function sendWebRequest(url: URL, request: WebRequest): Promise<IncomingMessage> {
+export async function sendWebRequest(url: URL, request: WebRequest): Promise<WebAnswer> {
   try {
     return await sendOnce(url, request);
   } catch (error) {
@@ -57,7 +62,7 @@ const contextOfSystem = () =>
 function sendOnce(
   url: URL,
   { resolve, body, ...options }: WebRequest & { secureContext?: SecureContext },
-): Promise<IncomingMessage> {
+): Promise<WebAnswer> {
   const send = url.protocol === 'https:' ? requestSecure : requestPlain;
   return new Promise((answered, reject) => {
     const request = send(url, {
@@ -77,9 +82,17 @@ function sendOnce(
     request.on('error', (error) => reject(error instanceof AggregateError ? error.errors[0] : error));
     request.on('response', (answer) => {
       // Whoever stops reading early does not wait for an error.
-      answer.on('error', () => {});
-      answered(answer);
+      answered(unpacked(answer).on('error', () => {}));
     });
     request.end(body);
   });
+}
+
+/** Some services compress all that they answer, though nobody has asked them to. */
+function unpacked(answer: IncomingMessage): WebAnswer {
+  const { statusCode, statusMessage, headers, headersDistinct } = answer;
+  if (!/gzip|deflate/.test(headers['content-encoding'] ?? '')) return answer;
+  // An empty answer may be called compressed, too.
+  const content = pipeline(answer, createUnzip({ finishFlush: constants.Z_SYNC_FLUSH }), () => {});
+  return Object.assign(content, { statusCode, statusMessage, headers, headersDistinct });
 }

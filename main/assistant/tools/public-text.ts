@@ -1,5 +1,5 @@
 import { lookup } from 'node:dns/promises';
-import type { IncomingMessage } from 'node:http';
+import type { Readable } from 'node:stream';
 import { isDisallowedUpdateHostname, isStandInAddress } from '../../settings';
 import { sendWebRequest } from '../../web-request';
 
@@ -48,7 +48,7 @@ export async function getPublicText(
 
 const refusal = (host: string) => new Error(`拒绝访问本机或内网地址: ${host}`);
 
-async function readText(answer: IncomingMessage, maxChars: number, tooLong: string): Promise<string> {
+async function readText(answer: Readable, maxChars: number, tooLong: string): Promise<string> {
   let text = '';
   // An answer that is left early is closed, so the rest of it is never sent.
   for await (const piece of answer.setEncoding('utf8')) {
