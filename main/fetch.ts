@@ -18,8 +18,7 @@ export const fetchWithoutRedirect: typeof fetch = async (address, init = {}) => 
   signal?.throwIfAborted();
   const answer = await sendWebRequest(new URL(String(address)), {
     method: method === 'POST' ? method : 'GET',
-    // Services behind a shield against robots may turn away whoever gives no name.
-    headers: { 'user-agent': 'Quilvane', ...Object.fromEntries(new Headers(headers)) },
+    headers: Object.fromEntries(new Headers(headers)),
     body: body as string | undefined,
     signal: signal ?? new AbortController().signal,
     resolve: (host) => lookup(host, { all: true }),

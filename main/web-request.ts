@@ -67,6 +67,8 @@ function sendOnce(
   return new Promise((answered, reject) => {
     const request = send(url, {
       ...options,
+      // Services behind a shield against robots may turn away whoever gives no name.
+      headers: { 'user-agent': 'Quilvane', ...options.headers },
       agent: false,
       ...PATIENCE,
       lookup: (host, { all }, done) => {

@@ -191,14 +191,16 @@ test('a search service gets the text in its own way, and its answer comes withou
   const seen: string[] = [];
   const endpointUrl = await serve((request, response, body) => {
     seen.push(`${request.method} ${request.url} ${body}`);
-    const { authorization } = request.headers;
-    response.end(JSON.stringify({ authorization, again: encodeURIComponent(authorization!.slice(7)) }));
+    const { authorization, 'user-agent': from } = request.headers;
+    response.end(JSON.stringify({ from, authorization, again: encodeURIComponent(authorization!.slice(7)) }));
   });
   const api = connector({ kind: 'http-api', endpointUrl: `${endpointUrl}?q=old&a=1&q=older`, queryParamName: 'q' });
   const ask = (settings: Partial<KbConnectorRecord>) =>
     queryExternalKbConnector({ ...api, ...settings }, { query: ' 钟 楼 ', authToken: 'sesame+open' });
   const { data } = await ask({});
-  expect(data).toContain('{\n  "authorization": "Bearer [REDACTED]",\n  "again": "[REDACTED]"\n}');
+  expect(data).toContain(
+    '{\n  "from": "Quilvane",\n  "authorization": "Bearer [REDACTED]",\n  "again": "[REDACTED]"\n}',
+  );
   await ask({ method: 'POST', bodyTemplateJson: '{"text":"{{query}}"}' });
   expect(seen).toEqual(['GET /find?q=%E9%92%9F+%E6%A5%BC&a=1 ', 'POST /find?q=old&a=1&q=older {"text":"钟 楼"}']);
   await expect(queryExternalKbConnector(api, {})).rejects.toThrow('必须提供 query 检索词');
