@@ -41,11 +41,11 @@ test('a request says whose it is, unless the caller does', async () => {
   expect([await told(), await told({ headers: { 'User-Agent': 'x' } })]).toEqual(['Quilvane', 'x']);
 });
 
-test('an answer that is compressed unasked can be read', async () => {
-  const address = await serve((_, response) =>
-    response.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync('钟楼')),
-  );
-  expect(await (await fetchWithoutRedirect(address)).text()).toBe('钟楼');
+test('an answer that is compressed unasked can be read, and so can one that only says so', async () => {
+  for (const content of [gzipSync('钟楼'), '钟楼']) {
+    const address = await serve((_, response) => response.writeHead(200, { 'content-encoding': 'GZIP' }).end(content));
+    expect(await (await fetchWithoutRedirect(address)).text()).toBe('钟楼');
+  }
 });
 
 test('a redirect is refused', async () => {

@@ -1,4 +1,5 @@
 import type { LookupAddress } from 'node:dns';
+import { once } from 'node:events';
 import { type IncomingMessage, request as requestPlain } from 'node:http';
 import { request as requestSecure } from 'node:https';
 import { pipeline, type Readable } from 'node:stream';
@@ -82,19 +83,27 @@ function sendOnce(
     request.on('socket', (socket) => socket.setKeepAlive(true, KEEP_ALIVE_MS));
     // When no address of the host answers, the error that holds all of them has no message of its own.
     request.on('error', (error) => reject(error instanceof AggregateError ? error.errors[0] : error));
-    request.on('response', (answer) => {
+    request.on('response', async (answer) => {
       // Whoever stops reading early does not wait for an error.
-      answered(unpacked(answer).on('error', () => {}));
+      answer.on('error', () => {});
+      answered((await unpacked(answer)).on('error', () => {}));
     });
     request.end(body);
   });
 }
 
-/** Some services compress all that they answer, though nobody has asked them to. */
-function unpacked(answer: IncomingMessage): WebAnswer {
+/**
+ * Some services compress all that they answer, though nobody has asked them to. Others only say so, as relays do that
+ * unpack an answer and pass its headers on.
+ */
+async function unpacked(answer: IncomingMessage): Promise<WebAnswer> {
   const { statusCode, statusMessage, headers, headersDistinct } = answer;
-  if (!/gzip|deflate/.test(headers['content-encoding'] ?? '')) return answer;
-  // An empty answer may be called compressed, too.
+  if (!headers['content-encoding']) return answer;
+  await once(answer, 'readable').catch(() => {});
+  const start: Buffer | null = answer.read(1);
+  if (start) answer.unshift(start);
+  // No text begins like gzip, and hardly any like what others call "deflate".
+  if (start?.[0] !== 0x1f && start?.[0] !== 0x78) return answer;
   const content = pipeline(answer, createUnzip({ finishFlush: constants.Z_SYNC_FLUSH }), () => {});
   return Object.assign(content, { statusCode, statusMessage, headers, headersDistinct });
 }
