@@ -40,7 +40,7 @@ test.each([
       { max_tokens: 8192, thinking: { type: 'adaptive' }, output_config: { effort: 'xhigh' } },
       { max_tokens: 8192, thinking: { type: 'adaptive' }, output_config: { effort: 'high' } },
       { max_tokens: 8192 + 16_384, thinking: { type: 'enabled', budget_tokens: 16_384 } },
-      { max_tokens: 8192 + 16_384 },
+      { max_tokens: 8192 },
     ],
   ],
   [

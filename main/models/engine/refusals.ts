@@ -30,6 +30,9 @@ export function withoutRefused(body: Body, refusal: string): Body | undefined {
       const max_tokens = Number(rest.max_tokens) + budget_tokens;
       return { ...rest, max_tokens, thinking: { type: 'enabled', budget_tokens } };
     }
+    // Who doesn't think may not take so high a limit either.
+    const { budget_tokens } = Object(thinking);
+    if (budget_tokens) rest.max_tokens = Number(rest.max_tokens) - budget_tokens;
     return ifShorter(rest, body);
   }
   // Anthropic's protocol, where the system's prompt has a field of its own, requires a limit.
