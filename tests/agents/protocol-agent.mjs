@@ -7,10 +7,13 @@ import { agent, methods, ndJsonStream } from '@agentclientprotocol/sdk';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 
-const EFFORTS = { id: 'thought_level', name: 'Effort', type: 'select', currentValue: 'low' };
-const configOptions = [{ ...EFFORTS, options: ['low', 'high'].map((value) => ({ value, name: value })) }];
+const option = (id, values) => {
+  const [currentValue] = values;
+  return { id, name: id, type: 'select', currentValue, options: values.map((value) => ({ value, name: value })) };
+};
+const configOptions = [option('model', ['large', 'small']), option('thought_level', ['low', 'high'])];
 const { session } = methods.agent;
-const chosen = { effort: 'low', server: undefined };
+const chosen = { model: 'large', thought_level: 'low', server: undefined };
 
 async function readDocument(path) {
   const { url, headers } = chosen.server;
@@ -33,7 +36,7 @@ agent({ name: 'protocol-agent' })
     return { sessionId: 'of the library', configOptions };
   })
   .onRequest(session.setConfigOption, ({ params }) => {
-    chosen.effort = params.value;
+    chosen[params.configId] = params.value;
     return { configOptions };
   })
   .onRequest(session.prompt, async ({ params, client }) => {
@@ -42,7 +45,7 @@ agent({ name: 'protocol-agent' })
       const update = { sessionUpdate, content: { type: 'text', text } };
       return client.notify(methods.client.session.update, { sessionId, update });
     };
-    await tell('agent_thought_chunk', `effort ${chosen.effort}`);
+    await tell('agent_thought_chunk', `${chosen.model}, effort ${chosen.thought_level}`);
     const { outcome } = await client.request(methods.client.session.requestPermission, {
       sessionId,
       toolCall: { toolCallId: 'call-1', kind: 'fetch', title: 'Look it up' },

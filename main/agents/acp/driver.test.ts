@@ -304,15 +304,16 @@ test('Antigravity lists its models with a command', async () => {
 test('an agent made with the library of the protocol understands all of it', async () => {
   agent = installAgent(temporaryFolder(), 'gemini', {}, 'protocol-agent.mjs');
   instance = instanceOf('gemini', agent.path);
-  expect(await driver.probe(instance)).toMatchObject({ status: 'ready', version: '7.1' });
+  const models = [{ id: 'large' }, { id: 'small' }];
+  expect(await driver.probe(instance)).toMatchObject({ status: 'ready', version: '7.1', models });
   const { input, kept } = turnOf(instance, {
-    modelId: 'any',
+    modelId: 'small',
     reasoningEffort: 'high',
     onPermissionRequest: async () => ({ outcome: 'selected', optionId: 'yes' }),
   });
   expect(await driver.runChatTurn(input)).toEqual({
     text: expect.stringMatching(/^selected yes: <system_instructions>[\s\S]*继续写/),
-    thought: 'effort high',
+    thought: 'small, effort high',
   });
   await kept.client?.close();
 });

@@ -48,8 +48,10 @@ const ASKING = 'default';
 export function extractAcpSessionMetadata(raw: Message): AcpSessionMetadata {
   const { currentModelId, availableModels } = isPlainObject(raw.models) ? raw.models : {};
   const models = new Map<string, CliModelOption>();
-  for (const model of records(availableModels)) {
-    const id = trimmedText(model.modelId) ?? trimmedText(model.id);
+  // Newer agents offer their models as one of the options.
+  const offered = records(raw.configOptions).find(({ id }) => isModelOption(id))?.options;
+  for (const model of records(availableModels ?? offered)) {
+    const id = trimmedText(model.modelId) ?? trimmedText(model.id) ?? trimmedText(model.value);
     if (!id || models.has(id)) continue;
     const description = trimmedText(model.description);
     models.set(id, withoutUndefined({ id, name: trimmedText(model.name) ?? id, description, source: 'probed' }));
@@ -61,7 +63,7 @@ export function extractAcpSessionMetadata(raw: Message): AcpSessionMetadata {
       : undefined;
     return id ? [withoutUndefined({ id, currentValue: trimmedText(option.currentValue), values })] : [];
   });
-  const modelOption = configOptions.find(({ id, currentValue }) => /^model(_id)?$/.test(id) && currentValue);
+  const modelOption = configOptions.find(({ id, currentValue }) => isModelOption(id) && currentValue);
   const defaultModelId = trimmedText(currentModelId) ?? modelOption?.currentValue;
   const listed = [...models.values()];
   if (defaultModelId && !models.has(defaultModelId)) {
@@ -72,32 +74,49 @@ export function extractAcpSessionMetadata(raw: Message): AcpSessionMetadata {
 
 const records = (value: unknown) => (Array.isArray(value) ? value.filter(isPlainObject) : []);
 
+const isModelOption = (id: unknown) => id === 'model' || id === 'model_id';
+
 /**
  * Tells the agent which model to use and how hard it should think. Returns the model when the agent has taken it.
  * Agents that can't be told go on with their own choice.
  */
 export async function applyAcpModelAndEffort(
-  { client, sessionId, models, configOptions }: AcpSession,
+  session: AcpSession,
   input: CliTurnInput | CliExpansionInput,
 ): Promise<string | undefined> {
+  const { client, sessionId, models, configOptions } = session;
   const { model, effort } = chosenModel(input, models);
   // The configuration that OpenCode got from us names the model, which is called otherwise there.
   let applied = input.opencodeEnvVars && model;
   if (model && !applied) {
     try {
-      await client.setModel(sessionId, model, input.signal);
-      applied = model;
+      applied = await applyModel(session, model, input.signal);
     } catch (error) {
       if (isCancelled(error)) throw error;
-      if (!isUnsupportedRpcMethodError(error)) {
-        throw new Error(`外部工具（${input.instance.name}）拒绝切换模型「${model}」：${messageOf(error)}`);
-      }
+      throw new Error(`外部工具（${input.instance.name}）拒绝切换模型「${model}」：${messageOf(error)}`);
     }
   }
   const option = configOptions.find(({ id }) => EFFORT_OPTION.test(id));
   const value = option && effort && resolveAcpEffortConfigValue(option, effort);
   if (value) await client.setConfigOption(sessionId, option.id, value, input.signal).catch(() => {});
   return applied;
+}
+
+/** Each agent knows one of two ways, or none. */
+async function applyModel({ client, sessionId, configOptions }: AcpSession, model: string, signal: AbortSignal) {
+  const option = configOptions.find(({ id }) => isModelOption(id));
+  const ways = [
+    () => client.setModel(sessionId, model, signal),
+    ...(option ? [() => client.setConfigOption(sessionId, option.id, model, signal)] : []),
+  ];
+  for (const tell of ways) {
+    try {
+      await tell();
+      return model;
+    } catch (error) {
+      if (!isUnsupportedRpcMethodError(error)) throw error;
+    }
+  }
 }
 
 const EFFORT_OPTION = /^(reasoning_effort|effort|thinking_level|thought_level|thinking)$/i;
