@@ -219,6 +219,11 @@ const MISBEHAVING: [what: string, scenario: Scenario[string], outcome: object | 
     'Internal error: No such model',
   ],
   [
+    'tells there only what the service has sent',
+    [{ error: { code: -32603, message: 'Internal error', data: { message: '{"error":{"message":"too long"}}' } } }],
+    'Internal error: too long',
+  ],
+  [
     'misses a login',
     [{ error: { code: -32000, message: 'Sign in first' } }],
     'Sign in first（请在终端先完成对应 CLI 的登录认证后重试。）',

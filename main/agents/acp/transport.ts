@@ -1,4 +1,4 @@
-import { isPlainObject } from '#shared/values';
+import { isPlainObject, isText } from '#shared/values';
 import { attempt } from '../../attempt';
 import { followUp } from '../../follow-up';
 import { CANCELLED, LineCutter, type RunningProgram } from '../../programs';
@@ -143,10 +143,11 @@ function rpcError(error: unknown): AcpClientError {
 }
 
 /** Some agents pass on the JSON that a model service has sent. Others say "Internal error", and why only in the data. */
-function reasonIn(message: string, data: unknown): string {
+function reasonIn(message: string, data?: unknown): string {
   const sent: unknown = attempt(() => JSON.parse(message));
   if (isPlainObject(sent) && isPlainObject(sent.error) && typeof sent.error.message === 'string') {
     return sent.error.message;
   }
-  return isPlainObject(data) && typeof data.details === 'string' ? `${message}: ${data.details}` : message;
+  const why = isPlainObject(data) ? (data.details ?? data.message) : data;
+  return isText(why) ? `${message}: ${reasonIn(why)}` : message;
 }
