@@ -12,5 +12,7 @@ test.each<[isGiven: boolean, kind: string, title: string, option?: string, toolN
   [false, 'other', 'book_read', 'Always Allow book_read', 'write_file'],
 ])('a tool that the agent was given: %s for %s, %s, %s, %s', (isGiven, kind, title, name = 'Allow', toolName) => {
   const options = [{ optionId: 'once', name, kind: 'allow_once' }];
-  expect(isCallOfGivenTool({ toolCall: { kind, title, _meta: { toolName } }, options }, ['book_read'])).toBe(isGiven);
+  for (const told of [{ name: toolName }, { _meta: { toolName } }]) {
+    expect(isCallOfGivenTool({ toolCall: { kind, title, ...told }, options }, ['book_read'])).toBe(isGiven);
+  }
 });

@@ -1,14 +1,16 @@
+import { isText } from '#shared/values';
 import type { AcpPermissionRequest } from '../driver';
 
 /**
- * Whether an agent asks for leave to use one of the tools that it was given. The protocol has no field for the tool's
- * name, and few agents add one. Others begin the title with it, or have it only in an option such as "Always allow
- * book_read_file".
+ * Whether an agent asks for leave to use one of the tools that it was given. The protocol had no field for the tool's name
+ * at first, so some agents add one of their own. Others begin the title with it, or have it only in an option such as
+ * "Always allow book_read_file".
  */
 export function isCallOfGivenTool({ toolCall, options = [] }: AcpPermissionRequest, tools: readonly string[]): boolean {
   const isGiven = (name: string) => tools.includes(name.replace(/^(mcp_+)?quilvane_+/, ''));
-  const { kind, title = '', _meta } = toolCall ?? {};
-  if (typeof _meta?.toolName === 'string') return isGiven(_meta.toolName);
+  const { kind, title = '', name, _meta } = toolCall ?? {};
+  const told = [name, _meta?.toolName].find(isText);
+  if (told) return isGiven(told);
   // The title of a command is the command itself, which could begin with anything.
   if (kind !== 'other') return false;
   return [...title.split(/\W/, 1), ...options.flatMap(({ name }) => name.split(/\W+/))].some(isGiven);
