@@ -21,6 +21,7 @@ test('tools keep their own keys, lose all others, and reach this computer withou
     ...always,
     OPENAI_API_KEY: 'b',
     QUILVANE_MCP_TOKEN: 'given on purpose',
+    CLAUDE_CODE_DISABLE_ATTACHMENTS: '1',
   });
 });
 

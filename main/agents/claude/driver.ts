@@ -79,8 +79,7 @@ export class ClaudeCliDriver implements CliDriver {
   }
 
   #envOf({ customConfig }: CliInstance): Record<string, string> {
-    // Otherwise the tool reads each file of the computer that a chapter or note names behind an "@", unasked.
-    return buildExternalCliEnv(this.#env, { ...customConfig?.envVars, CLAUDE_CODE_DISABLE_ATTACHMENTS: '1' });
+    return buildExternalCliEnv(this.#env, customConfig?.envVars);
   }
 }
 
