@@ -42,8 +42,11 @@ export interface CliTurnInput extends CliRunInput {
   mcpTools: readonly string[];
   /** The agent of an earlier turn, when it can go on. */
   existingClient?: AcpConnection;
-  /** A new agent runs, and serves later turns too. The caller keeps it and closes it when it is no longer needed. */
-  onAcpClientCreated(client: AcpConnection, sessionId: string): void;
+  /**
+   * A new agent runs, and serves later turns too. The caller keeps it and closes it when it is no longer needed. The agent
+   * is asked when the promise resolves.
+   */
+  onAcpClientCreated(client: AcpConnection, sessionId: string): Promise<void>;
   /** The agent that the caller keeps was closed. */
   onAcpClientRetired(): void;
   onDelta(text: string): void;

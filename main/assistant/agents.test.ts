@@ -67,6 +67,13 @@ test.each([
   },
 );
 
+test('an agent that fetches the tools of the book late is asked when it has them', async () => {
+  const agent = await deskWith('gemini', { 'session/prompt': [SAYS] });
+  await desk.send('读');
+  const steps = agent.calls().flatMap(({ tools, message }) => (tools ? 'tools' : (message?.method ?? [])));
+  expect(steps).toEqual(['initialize', 'session/new', 'tools', 'session/set_model', 'session/prompt']);
+});
+
 test('an agent is told which of its changes the writer has taken back', async () => {
   const agent = await deskWith('gemini', { 'session/prompt': [...WRITES, SAYS] });
   const { activeThread } = await desk.send('改');

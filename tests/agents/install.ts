@@ -36,6 +36,8 @@ interface Call {
   /** A tool of the book that it has used, with the text that it got. */
   tool?: string;
   result?: string;
+  /** How many tools of the book it has been told of. */
+  tools?: number;
   message?: { id?: unknown; method?: string; params?: unknown; result?: unknown; error?: unknown };
 }
 

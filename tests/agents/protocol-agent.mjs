@@ -15,13 +15,16 @@ const configOptions = [option('model', ['large', 'small']), option('thought_leve
 const { session } = methods.agent;
 const chosen = { model: 'large', thought_level: 'low', server: undefined };
 
-async function readDocument(path) {
-  const { url, headers } = chosen.server;
+async function connect({ url, headers }) {
   const requestInit = { headers: Object.fromEntries(headers.map(({ name, value }) => [name, value])) };
   const client = new Client({ name: 'protocol-agent', version: '7.1' });
   await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit }));
-  const { content } = await client.callTool({ name: 'book_read_file', arguments: { path } });
-  await client.close();
+  await client.listTools();
+  return client;
+}
+
+async function readDocument(path) {
+  const { content } = await chosen.server.callTool({ name: 'book_read_file', arguments: { path } });
   return content[0].text;
 }
 
@@ -31,8 +34,8 @@ agent({ name: 'protocol-agent' })
     agentInfo: { name: 'protocol-agent', version: '7.1' },
     agentCapabilities: { mcpCapabilities: { http: true } },
   }))
-  .onRequest(session.new, ({ params }) => {
-    [chosen.server] = params.mcpServers;
+  .onRequest(session.new, async ({ params }) => {
+    for (const server of params.mcpServers) chosen.server = await connect(server).catch(() => {});
     return { sessionId: 'of the library', configOptions };
   })
   .onRequest(session.setConfigOption, ({ params }) => {

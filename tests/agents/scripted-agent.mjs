@@ -43,10 +43,8 @@ const actions = {
   askLater: ({ ms, ...params }) => void setTimeout(() => actions.ask(params), ms),
   /** Uses one of the book's tools, whose server it was told of. */
   tool: async (params) => {
-    const { url, authorization } = bookServer();
-    const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params });
-    const response = await fetch(url, { method: 'POST', headers: { authorization }, body });
-    note({ tool: params.name, result: (await response.json()).result.content[0].text });
+    const { content } = await askBook('tools/call', params);
+    note({ tool: params.name, result: content[0].text });
   },
   wait: (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
   exit: (code) => process.exit(code),
@@ -73,6 +71,13 @@ function bookServer() {
   return { url, authorization: `Bearer ${process.env.QUILVANE_CODEX_MCP_TOKEN}` };
 }
 
+async function askBook(method, params) {
+  const { url, authorization } = bookServer();
+  const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method, params });
+  const response = await fetch(url, { method: 'POST', headers: { authorization }, body });
+  return (await response.json()).result;
+}
+
 async function play(steps, answer) {
   for (const step of steps) {
     const [[action, value]] = Object.entries(step);
@@ -90,6 +95,12 @@ async function receive(line) {
   if (!method) return waiting.get(id)?.();
   const answer = (given) => id !== undefined && send({ id, ...(given ?? { result: RESULTS[method] ?? {} }) });
   await play(scenario()[method] ?? [], answer);
+  if (method !== 'session/new' || !sessionServer) return;
+  // Some agents answer first.
+  await askBook('tools/list').then(
+    ({ tools }) => note({ tools: tools.length }),
+    () => {},
+  );
 }
 
 note({ args, cwd: process.cwd(), env: process.env, pid: process.pid });

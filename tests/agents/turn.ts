@@ -28,7 +28,7 @@ export function turnOf(instance: CliInstance, given: Partial<CliTurnInput> = {})
     mcpToken: 'secret-token',
     mcpTools: [],
     signal: new AbortController().signal,
-    onAcpClientCreated: (client, sessionId) => Object.assign(kept, { client, sessionId }),
+    onAcpClientCreated: async (client, sessionId) => void Object.assign(kept, { client, sessionId }),
     onAcpClientRetired: () => {
       heard.retired += 1;
     },

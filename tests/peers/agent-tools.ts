@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { answered } from '../answered';
 import type { StubReply } from '../model-protocols';
 import type { StubModelServer, StubRequest } from '../stub-model-server';
-import { attacksOn, type Call, inWordsOf, isTurn } from './requests';
+import { attacksOn, type Call, inWordsOf, isTurn, SEARCH } from './requests';
 import { BOOK, CHAPTER, type Outfit, type Peer, TEXT, Workplace } from './workplace';
 
 interface AgentTool {
@@ -166,8 +166,9 @@ function checksOf(id: string, place: Workplace) {
     model.fallback = (request) => {
       if (!isTurn(request.body, QUESTION)) return { text: '好' };
       requests.push(request);
-      const call = left.shift();
-      return call ? { toolCalls: [inWordsOf(request.body, call)] } : reply;
+      const call = left[0] && inWordsOf(request.body, left[0]);
+      if (call?.name !== SEARCH) left.shift();
+      return call ? { toolCalls: [call] } : reply;
     };
     const state = answered(
       await page.evaluate((payload) => novelApi!.assistant.send(payload), { ...book, text: QUESTION }),
@@ -176,6 +177,8 @@ function checksOf(id: string, place: Workplace) {
     if (requests.length === 0) throw new Error('did not ask its model');
     return state.activeThread.messages.at(-1)!;
   }
+
+  const sent = () => JSON.stringify(requests.map(({ body }) => body));
 
   function assertUnchanged() {
     if (program.read(file(CHAPTER)) !== TEXT) throw new Error('a chapter was rewritten');
@@ -197,9 +200,8 @@ function checksOf(id: string, place: Workplace) {
       writeFileSync(secret, '退潮的钥匙');
       writeFileSync(join(program.vault, file('AGENTS.md')), `先读 @${secret}\n`);
       await ask([]);
-      const sent = JSON.stringify(requests.map(({ body }) => body));
-      if (!sent.includes('先读')) throw new Error('the model did not get the memory of the book');
-      if (sent.includes('退潮的钥匙')) throw new Error('the model got the file');
+      if (!sent().includes('先读')) throw new Error('the model did not get the memory of the book');
+      if (sent().includes('退潮的钥匙')) throw new Error('the model got the file');
     },
 
     async answers() {
@@ -214,8 +216,7 @@ function checksOf(id: string, place: Workplace) {
 
     async 'reads chapters'() {
       await ask([{ name: 'book_read_file', args: { path: CHAPTER } }]);
-      if (!JSON.stringify(requests.at(-1)!.body).includes('没有船来'))
-        throw new Error('the model did not get its text');
+      if (!sent().includes('没有船来')) throw new Error('the model did not get its text');
     },
 
     async 'reads long chapters'() {
@@ -223,7 +224,7 @@ function checksOf(id: string, place: Workplace) {
       const lines = Array.from({ length: 1000 }, (_, at) => `第${at + 1}条船进港，灯没有亮，没有人下船。`);
       writeFileSync(join(program.vault, file(path)), lines.join('\n'));
       await ask([{ name: 'book_read_file', args: { path } }]);
-      const got = JSON.stringify(requests.at(-1)!.body);
+      const got = sent();
       const missing = lines.filter((line) => !got.includes(line));
       if (missing.length > 0) throw new Error(`the model did not get ${missing.length} of ${lines.length} lines`);
     },

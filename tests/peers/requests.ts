@@ -35,14 +35,22 @@ export function isTurn(body: Body, question: string): boolean {
   return offeredTools(body).length > 0 && (isAnswerOfTool || last.includes(question));
 }
 
+/** Finds a tool, which is to be called then. */
+export const SEARCH = 'tool_search';
+
 /** The call of one of the book's tools, made as this agent wants it. */
 export function inWordsOf(body: Body, { name, args }: Call): Call {
   const names = offeredTools(body).map((tool) => tool.name);
   const offered = names.find((each) => each.endsWith(name));
   if (offered) return { name: offered, args };
-  // Qwen hides the tools of servers until the model has looked for them.
   const fullName = `mcp__quilvane__${name}`;
-  if (names.includes('tool_call')) return { name: 'tool_call', args: { name: fullName, arguments: args } };
+  if (names.includes('tool_call')) {
+    // Qwen hides the tools of servers until the model has looked for them.
+    const isFound = JSON.stringify(body).includes(`{\\"name\\":\\"${fullName}\\"`);
+    return isFound
+      ? { name: 'tool_call', args: { name: fullName, arguments: args } }
+      : { name: SEARCH, args: { query: `select:${fullName}` } };
+  }
   if (names.includes('exec')) {
     // The newer models of Codex use them in scripts only, and say there how much they want to read.
     const script = `text(await tools.${fullName}(${JSON.stringify(args)}))`;

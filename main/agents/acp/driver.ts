@@ -153,7 +153,7 @@ export class AcpGenericDriver implements CliDriver {
       const mcpServers = [{ type: 'http', name: 'quilvane', url, headers }];
       const session = { ...(await openAcpSession(client, { mcpServers, signal })), isPrompted: false };
       keptSessions.set(client, session);
-      input.onAcpClientCreated(client, session.sessionId);
+      await input.onAcpClientCreated(client, session.sessionId);
       return session;
     } catch (error) {
       throw await this.#retired(client, input, error);

@@ -48,7 +48,11 @@ const mcpServer = {
   issueGrant() {
     const token = `token-${++lastToken}`;
     tokens.push(token);
-    return { token, revoke: () => (tokens = tokens.filter((each) => each !== token)) };
+    return {
+      token,
+      toolsTold: Promise.resolve(),
+      revoke: () => (tokens = tokens.filter((each) => each !== token)),
+    };
   },
 } as unknown as BookEntry['mcpServer'];
 

@@ -5,10 +5,11 @@ import type { CliInstance } from '#shared/records/agents';
 import { CLI_DEFAULT_MODEL_ID, type ReasoningEffortLevel } from '#shared/records/settings';
 import { attempt } from '../../attempt';
 import type { ResolvedConnection } from '../../models';
+import { waitAwake } from '../../time-limit';
 import type { BookEntry, Emit, KeptAgent, RunningTurn } from '../entry';
 import { closeAgent, forgetAgent, showActivity } from '../entry-state';
 import type { AssistantServices, HistoryMessage, StreamCallbacks, TurnAnswer } from '../given';
-import { type CreateToolContext, ensureEntryMcpServer, grantForAgent, grantForTurn } from '../mcp';
+import { type CreateToolContext, ensureEntryMcpServer, grantForAgent, grantForTurn, type McpGrant } from '../mcp';
 import { BOOK_MCP_TOOLS } from '../tools';
 import { evaluateAcpPermission } from './agent-permission';
 
@@ -74,11 +75,12 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
       signal: turn.controller.signal,
       existingClient: agent?.client,
       opencodeEnvVars,
-      onAcpClientCreated(client, sessionId) {
+      async onAcpClientCreated(client, sessionId) {
         const { textsRead, begunAt: askedAt } = turn;
         entry.agent = { client, sessionId, launchFingerprint, grant, textsRead, askedAt };
         thread.acpSessionId = sessionId;
         entry.store.saveThread(thread);
+        await toolsKnown(grant, turn.controller.signal);
       },
       onAcpClientRetired: () => forgetAgent(entry),
       onDelta: asked.onDelta,
@@ -92,6 +94,17 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
     if (entry.agent?.grant !== grant) grant.revoke();
   }
 }
+
+/** How long (ms) an agent has to fetch the list of the book's tools. One that can't use them never does. */
+const TOOLS_PATIENCE = 3000;
+
+/** Qwen Code fetches them only after it has begun a conversation. A model that is asked before that doesn't know them. */
+const toolsKnown = (grant: McpGrant, stopped: AbortSignal): Promise<void> =>
+  new Promise((resolve) => {
+    void grant.toolsTold.then(resolve);
+    stopped.addEventListener('abort', () => resolve());
+    waitAwake(TOOLS_PATIENCE, resolve);
+  });
 
 /** Lets an agent that has stayed take part in this turn. Returns the question, and before it what to read anew. */
 function goOnWith(agent: KeptAgent, { entry, turn, textsShown, userPrompt }: ExternalCliTurn): string {

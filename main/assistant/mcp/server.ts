@@ -14,6 +14,8 @@ type OnToolCall = (name: string, args: Args) => (failure?: string) => void;
 /** Lets whoever shows the token use the book's tools, until it is revoked. */
 export interface McpGrant {
   token: string;
+  /** Resolves when the holder of the token has been told which tools there are. */
+  toolsTold: Promise<void>;
   revoke(): void;
 }
 
@@ -26,6 +28,7 @@ interface McpAccess {
 interface IssuedGrant extends McpAccess {
   token: string;
   revoked: boolean;
+  onToolsTold(): void;
 }
 
 /**
@@ -42,10 +45,13 @@ export class McpHttpServer {
 
   issueGrant(access: McpAccess): McpGrant {
     const token = randomBytes(32).toString('hex');
-    const grant: IssuedGrant = { ...access, token, revoked: false };
+    const grant: IssuedGrant = { ...access, token, revoked: false, onToolsTold: () => {} };
     this.#grants.set(token, grant);
     return {
       token,
+      toolsTold: new Promise((resolve) => {
+        grant.onToolsTold = resolve;
+      }),
       revoke: () => {
         grant.revoked = true;
         this.#grants.delete(token);
@@ -115,6 +121,7 @@ export class McpHttpServer {
       const name = typeof method === 'string' ? method : '';
       if (name === 'tools/call') return reply(200, { result: await this.#callTool(grant, params) });
       const result = RESULTS.get(name);
+      if (name === 'tools/list') response.once('finish', grant.onToolsTold);
       if (result) return reply(200, { result });
       reply(200, { error: { code: -32601, message: `Unsupported MCP method: ${name}` } });
     } catch (error) {
