@@ -88,7 +88,7 @@ test('the prompt of a turn puts everything before the writer’s text', () => {
   const attachments = [
     { relPath: '正文/1.md', startLine: 2, endLine: 3, text: '选中' },
     { relPath: '参考书架', startLine: 0, endLine: 0, text: ' ' },
-    ...Array.from({ length: 5 }, (_, index) => ({ relPath: `q${index}`, startLine: 0, endLine: 0, text: 'x' })),
+    ...Array.from({ length: 7 }, (_, index) => ({ relPath: `q${index}`, startLine: 0, endLine: 0, text: 'x' })),
   ];
   const activeDocument = { relPath: '正文/【1】\n.md', content: 'a\nb', startLine: 41, dirty: true };
   const adapter = new VaultBookAdapter(book);
@@ -113,7 +113,7 @@ test('the prompt of a turn puts everything before the writer’s text', () => {
   ]);
   expect(sections.slice(8)).toEqual([
     '【引用选区：正文/1.md:L2-3】\n选中',
-    ...['q0', 'q1', 'q2', 'q3'].map((name) => `【引用选区：${name}】\nx`),
+    ...['q0', 'q1', 'q2', 'q3', 'q4', 'q5', 'q6'].map((name) => `【引用选区：${name}】\nx`),
     '问',
   ]);
 });

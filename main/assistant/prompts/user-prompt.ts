@@ -9,7 +9,6 @@ import { beginningOf } from './text';
 
 const MAX_MENTIONS = 8;
 const MAX_ALL_MENTIONS_CHARS = 14_000;
-const MAX_ATTACHMENTS = 6;
 const MAX_EXCERPT_CHARS = 4000;
 
 type Adapter = Pick<VaultBookAdapter, 'bookRoot' | 'readBookFile'>;
@@ -68,7 +67,7 @@ function mentionedPaths(mentions: unknown): string[] {
 }
 
 function attachmentSections(attachments: Payload['attachments']): string[] {
-  return (Array.isArray(attachments) ? attachments : []).slice(0, MAX_ATTACHMENTS).flatMap((quoted) => {
+  return (Array.isArray(attachments) ? attachments : []).flatMap((quoted) => {
     const { relPath, startLine, endLine, text } = quoted ?? {};
     if (typeof text !== 'string' || !text.trim()) return [];
     const range = startLine && endLine ? `:L${startLine}-${endLine}` : '';
