@@ -201,7 +201,8 @@ test.each([
 test.each([
   ['{"summary":" a ","logTitle":" t ","logBullets":"- x"}', { summary: 'a', logTitle: 't', logBullets: '- x' }],
   ['```\n{"summary":"a\\nb"}\n```', { summary: 'a\nb', logTitle: '会话压缩归档', logBullets: '- a b' }],
-  ['好的：\n{"summary":"a\n说\\"b\\""}', { summary: 'a\n说"b"', logTitle: '会话压缩归档', logBullets: '- a 说"b"' }],
+  ['{书}：\n{"summary":"a\n说\\"b\\""}', { summary: 'a\n说"b"', logTitle: '会话压缩归档', logBullets: '- a 说"b"' }],
+  ['{"summary":"说"b"。\\*","logTitle":"t",}', { summary: '说"b"。\\*', logTitle: 't', logBullets: '- 说"b"。\\*' }],
   ['一\n\n- 二', { summary: '一\n\n- 二', logTitle: '会话压缩归档', logBullets: '- 一\n- 二' }],
   ['{"summary":""}', { summary: '{"summary":""}', logTitle: '会话压缩归档', logBullets: '- {"summary":""}' }],
   [' ', { summary: '已完成阶段性上下文压缩。', logTitle: '会话压缩归档', logBullets: '- 完成阶段性讨论并归档压缩。' }],

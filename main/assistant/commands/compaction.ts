@@ -1,7 +1,7 @@
 import { CREATION_LOG_FILENAME } from '#shared/book-folder';
 import type { AssistantMessage, BookRuntimeState, FileChange, KbCitation } from '#shared/records/assistant';
 import { cutText } from '#shared/text/cut';
-import { isPlainObject, trimmedText } from '#shared/values';
+import { trimmedText } from '#shared/values';
 import { attempt } from '../../attempt';
 import type { WriteSnapshot } from '../../files';
 import { type ResolvedConnection, runEngineAssistantTurn } from '../../models';
@@ -140,13 +140,12 @@ interface CompactPayload {
 /** An answer that is not the JSON that was asked for is itself the summary. */
 export function parseCompactPayload(raw: string): CompactPayload {
   const text = raw.trim();
-  const parsed: unknown = attempt(() => JSON.parse(objectIn(text)));
-  const summary = isPlainObject(parsed) ? trimmedText(parsed.summary) : undefined;
-  if (isPlainObject(parsed) && summary) {
+  const summary = fieldIn(text, 'summary');
+  if (summary) {
     return {
       summary,
-      logTitle: cutText(trimmedText(parsed.logTitle) ?? FALLBACK_TITLE, 24),
-      logBullets: trimmedText(parsed.logBullets) ?? `- ${cutText(summary.replace(/[\r\n]+/g, ' '), 200)}`,
+      logTitle: cutText(fieldIn(text, 'logTitle') ?? FALLBACK_TITLE, 24),
+      logBullets: fieldIn(text, 'logBullets') ?? `- ${cutText(summary.replace(/[\r\n]+/g, ' '), 200)}`,
     };
   }
   const lines = text.split('\n').flatMap((line) => line.trim() || []);
@@ -158,13 +157,18 @@ export function parseCompactPayload(raw: string): CompactPayload {
   };
 }
 
-/** The JSON in an answer. Many models put words around it, and write the lines of its texts as they are. */
-const objectIn = (text: string): string =>
-  text
-    .slice(text.indexOf('{'), text.lastIndexOf('}') + 1)
-    .split(/(?<!\\)"/)
-    .map((part, index) => (index % 2 ? part.replaceAll('\n', '\\n') : part))
-    .join('"');
+/**
+ * The text of a field in the JSON of an answer. Many models put words around that, and write quotes and line ends in a
+ * text as they are: it goes on until the next field or the end follows.
+ */
+function fieldIn(answer: string, name: keyof CompactPayload): string | undefined {
+  const field = new RegExp(`"${name}"\\s*:\\s*"((?:\\\\.|[^\\\\])*?)"\\s*(?:,\\s*"[^"]*"\\s*:|,?\\s*\\})`, 's');
+  const [, written = ''] = field.exec(answer) ?? [];
+  const text = written.replace(/\\["\\/bfnrtu]|[\\"]|\p{Cc}/gu, (part) =>
+    part.length > 1 ? part : JSON.stringify(part).slice(1, -1),
+  );
+  return trimmedText(attempt(() => JSON.parse(`"${text}"`)));
+}
 
 /**
  * The changes that the writer can still take back: only the messages offer that, and they go. Entries in the creation
