@@ -158,7 +158,7 @@ export class KbConnectorStore {
   }
 
   async updateScope(id: string, change: ScopeChange): Promise<KbConnectorStatus> {
-    this.#change(id, (old) => ({ ...old, ...withChange(old, change) }));
+    this.#changeEach((old) => (old.id === id ? withChange(old, change) : null));
     return this.#status(id, change.bookKey);
   }
 
@@ -221,13 +221,14 @@ export class KbConnectorStore {
     return next!;
   }
 
+  /** For where connectors are used. Their version stays, as a guide that is being written fits all the same. */
   #changeEach(change: (record: KbConnectorRecord) => Partial<KbConnectorRecord> | null): number {
     let count = 0;
     this.#edit((records) => {
       for (const [at, record] of records.entries()) {
         const patch = change(record);
         if (!patch) continue;
-        records[at] = renewed({ ...record, ...patch });
+        records[at] = { ...record, ...patch };
         count++;
       }
       return count > 0;

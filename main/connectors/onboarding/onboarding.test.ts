@@ -147,20 +147,29 @@ test('a model writes the guide, unless it says too little, fails or is not the o
   expect(model.chats).toHaveLength(asked);
 });
 
-test('a connector that is changed while its guide is written keeps the earlier one', async () => {
+test('a connector that is changed while its guide is written keeps the earlier one, unless it was only switched on', async () => {
   const model = await connectModel();
   const { id } = await searchService(200);
+  const onboardDuring = async (change: () => Promise<unknown>) => {
+    let release = () => {};
+    const hold = new Promise<void>((resolve) => {
+      release = resolve;
+    });
+    const asked = model.chats.length;
+    model.script.push({ text: '长'.repeat(40), hold });
+    const onboarding = connectors.onboard(id, null);
+    await expect.poll(() => model.chats.length).toBe(asked + 1);
+    await change();
+    release();
+    return onboarding;
+  };
+  await onboardDuring(() => connectors.updateScope(id, { bookKey: home, bookEnabled: true }));
+  expect(await connectors.getEnabledConnectorForBook(id, home)).toMatchObject({ profileUpdatedAt: expect.any(String) });
+
   await connectors.writeProfile(id, 'mine');
-  let release = () => {};
-  const hold = new Promise<void>((resolve) => {
-    release = resolve;
-  });
-  model.script.push({ text: '长'.repeat(40), hold });
-  const onboarding = connectors.onboard(id, null);
-  await expect.poll(() => model.chats.length).toBe(1);
-  await connectors.updateScope(id, { name: '新名' });
-  release();
-  await expect(onboarding).rejects.toThrow('连接器配置已在探查期间被更新，已放弃写入过期的调用指南');
+  await expect(onboardDuring(() => connectors.updateConnector({ id, name: '新名' }))).rejects.toThrow(
+    '连接器配置已在探查期间被更新，已放弃写入过期的调用指南',
+  );
   expect(connectors.readProfile(id)).toBe('mine\n');
 });
 
