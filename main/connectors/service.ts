@@ -1,3 +1,4 @@
+import type { KbOnboardResult } from '#shared/records/connectors';
 import type { BookKey } from '../sources';
 import { localReads } from './local/reader';
 import { type Onboarding, onboardKbConnector } from './onboarding/onboard';
@@ -22,6 +23,8 @@ export class ConnectorService extends KbConnectorStore {
   readonly queryExternalKbConnector = queryExternalKbConnector;
   readonly wrapKbExternalData = wrapKbExternalData;
 
+  readonly #onboardings = new Map<string, Promise<KbOnboardResult>>();
+
   constructor(private readonly services: ConnectorServices) {
     super(services.userData, services.vault, services.onChanged);
   }
@@ -30,7 +33,14 @@ export class ConnectorService extends KbConnectorStore {
     return buildKbConnectorProfilesPrompt(this, bookKey);
   }
 
-  onboard(id: string, bookKey: BookKey) {
-    return onboardKbConnector({ ...this.services, connectorStore: this }, id, bookKey);
+  /** Whoever asks again while a guide is being made waits for it: two at once would take each other for a change. */
+  onboard(id: string, bookKey: BookKey): Promise<KbOnboardResult> {
+    const onboarding =
+      this.#onboardings.get(id) ??
+      onboardKbConnector({ ...this.services, connectorStore: this }, id, bookKey).finally(() =>
+        this.#onboardings.delete(id),
+      );
+    this.#onboardings.set(id, onboarding);
+    return onboarding;
   }
 }

@@ -163,7 +163,13 @@ test('a connector that is changed while its guide is written keeps the earlier o
     release();
     return onboarding;
   };
-  await onboardDuring(() => connectors.updateScope(id, { bookKey: home, bookEnabled: true }));
+  let again: Promise<unknown> | undefined;
+  const onboarded = await onboardDuring(async () => {
+    await connectors.updateScope(id, { bookKey: home, bookEnabled: true });
+    again = connectors.onboard(id, null);
+  });
+  // Asked for twice, it is made once.
+  expect([await again, model.chats.length]).toEqual([onboarded, 1]);
   expect(await connectors.getEnabledConnectorForBook(id, home)).toMatchObject({ profileUpdatedAt: expect.any(String) });
 
   await connectors.writeProfile(id, 'mine');
