@@ -68,6 +68,7 @@ function PrimaryVault() {
   async function handleChangePrimaryVault(): Promise<void> {
     if (isPicking) return;
     setPicking(true);
+    useSettingsStore.getState().clearError();
     try {
       const answer = await api.bookshelf.setPrimaryVault();
       if (!answer.ok) return useSettingsStore.setState({ errorMessage: answer.error });

@@ -15,7 +15,8 @@ beforeAll(async () => {
   for (const folder of [notes, records]) mkdirSync(folder);
   writeFileSync(join(notes, '潮汐.md'), '退潮以后，礁石上留着盐。');
   writeFileSync(join(records, '北礁.md'), '北礁，旧称乌脊。');
-  const dialogs = [{ path: notes }, { path: records }];
+  const library = join(home, 'documents/书库');
+  const dialogs = [join(library, '退潮以后'), library, notes, records].map((path) => ({ path }));
   program = Program.start({ home, dialogs, vault: { '退潮以后/正文/第1章.md': '雪落了一夜。' } });
   page = await program.mainPage();
   await page.getByTitle('打开《退潮以后》').click();
@@ -49,6 +50,16 @@ test('a theme is there at once, and every tab can be read by everybody', async (
     // The tab's colours fade in.
     await expect.poll(() => seriousFaults(page), { timeout: 10_000 }).toEqual([]);
   }
+});
+
+test('a folder that is no library is refused, until the writer chooses another', async () => {
+  await openTab('外观与通用');
+  const refusal = dialog.getByText('所选目录为单部作品目录');
+  const choose = dialog.getByRole('button', { name: '更换主书库目录' });
+  await choose.click();
+  await refusal.waitFor();
+  await choose.click();
+  await refusal.waitFor({ state: 'detached' });
 });
 
 test('the paper follows its settings, and a goal or a prefix may be typed letter by letter', async () => {
