@@ -79,6 +79,8 @@ test.each([
   [{ status: 403, json: { message: 'Model disabled.' } }, 'HTTP_403', '请求失败（HTTP 403）：Model disabled.'],
   [{ status: 500, json: 'key' }, 'HTTP_500', '请求失败（HTTP 500），请检查接口地址与模型名称。'],
   [{ json: { choices: [] } }, 'INVALID_RESPONSE', '接口未返回有效回复，请检查接口地址与模型名称。'],
+  [{ json: { choices: null, base_resp: { status_msg: 'invalid token' } } }, 'HTTP_403', WRONG_KEY],
+  [{ json: { code: 7, msg: '模型已下线' } }, 'HTTP_403', '请求失败（HTTP 200）：模型已下线'],
   [{ status: 400, json: [{ error: { message: 'API Key not valid.' } }] }, 'HTTP_401', WRONG_KEY],
   [{ status: 429 }, 'HTTP_429', '请求过于频繁或触发限流（HTTP 429），请稍后重试。'],
   [
@@ -177,6 +179,11 @@ test.each([
   [{ apiKey: 'sk\n1' }, 'API 密钥中混入了不能识别的字符，请重新复制。'],
 ])('%j is told in words of the writer', async (changes, message) => {
   await expect(models.connections.fetchModels(form(changes))).rejects.toThrow(message);
+});
+
+test('a refusal in the place of a list is no empty list', async () => {
+  const baseUrl = await serve((_, response) => response.end('{"code":1,"msg":"余额不足","data":null}'));
+  await expect(models.connections.fetchModels(form({ baseUrl }))).rejects.toThrow('账户余额不足（HTTP 402）。');
 });
 
 test('a list that says it is too long is not read', async () => {

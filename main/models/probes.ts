@@ -95,11 +95,13 @@ async function requestModelsJson(
   signal: AbortSignal,
 ): Promise<unknown> {
   const response = await fetchWithoutRedirect(url, { headers: headersFor(protocol, apiKey), signal });
-  if (response.ok) return readResponseJsonWithLimit(response, MAX_MODELS_RESPONSE_BYTES);
-  const refusal = await readRefusal(response, apiKey);
-  const status = usualStatus(response.status, refusal);
+  const answer = response.ok && (await readResponseJsonWithLimit(response, MAX_MODELS_RESPONSE_BYTES));
+  if (listIn(answer)) return answer;
+  const refusal = await readRefusal(response.ok ? Response.json(answer) : response, apiKey);
+  const status = response.ok ? statusWithin(refusal) : usualStatus(response.status, refusal);
+  if (status === 200) return answer;
   const reason = status === 403 && reasonBesideKey(refusal);
-  if (reason) throw new Error(`获取模型列表失败（HTTP 403）：${reason}`);
+  if (reason) throw new Error(`获取模型列表失败（HTTP ${response.status}）：${reason}`);
   if (status === 401 || status === 403) throw new Error(OF_CONNECTION.refused);
   if (status === 404) throw new Error('服务端未提供模型列表接口（HTTP 404），请在下方手动添加模型名称。');
   throw new Error(OF_ACCOUNT[status] ?? `获取模型列表失败（HTTP ${status}），请检查接口地址与密钥。`);
@@ -107,10 +109,8 @@ async function requestModelsJson(
 
 /** The ids in the list that a server has sent, in whichever of the usual forms, sorted. */
 export function extractModelIdsFromResponse(json: unknown, protocol: ApiProtocol): string[] {
-  const { data, models } = isPlainObject(json) ? json : {};
-  const items: unknown[] = [data, models, json].find(Array.isArray) ?? [];
   const ids = new Set<string>();
-  for (const item of items) {
+  for (const item of listIn(json) ?? []) {
     if (ids.size === MAX_MODEL_COUNT) break;
     const { id, name, model } = isPlainObject(item) ? item : { id: item };
     const names = { ollama: [id, name, model], gemini: [id, name], openai: [id], anthropic: [id] }[protocol];
@@ -118,6 +118,11 @@ export function extractModelIdsFromResponse(json: unknown, protocol: ApiProtocol
     if (found && isSafeModelId(found)) ids.add(found);
   }
   return [...ids].sort((a, b) => a.localeCompare(b));
+}
+
+function listIn(json: unknown): unknown[] | undefined {
+  const { data, models } = isPlainObject(json) ? json : {};
+  return [data, models, json].find(Array.isArray);
 }
 
 /** Ids become arguments of agent tools, where one that begins with "-" would be an option. */
@@ -154,23 +159,26 @@ export async function testEndpoint(
   try {
     const { response, refusal } = await askForReply(chatUrl(address, protocol), protocol, apiKey, model, signal);
     const latencyMs = elapsed();
-    if (!response.ok) {
-      const status = usualStatus(response.status, refusal);
+    const refused = (status: number, refusal: string) => {
       const reason = reasonBesideKey(refusal);
       const message =
         {
           ...OF_ACCOUNT,
           401: messages.refused,
-          403: reason ? `请求失败（HTTP 403）：${reason}` : messages.refused,
+          403: reason ? `请求失败（HTTP ${response.status}）：${reason}` : messages.refused,
         }[status] ?? messages.failed(status, refusal);
       return failed(`HTTP_${status}`, message, latencyMs);
-    }
+    };
+    if (!response.ok) return refused(usualStatus(response.status, refusal), refusal);
     const answer = await readResponseJsonWithLimit(response, MAX_TEST_RESPONSE_BYTES);
     const { content, choices } = isPlainObject(answer) ? answer : {};
     const isAnthropic = protocol === 'anthropic';
     const isReply = isAnthropic ? Array.isArray(content) : Array.isArray(choices) && choices.length > 0;
-    if (!isReply) return failed('INVALID_RESPONSE', isAnthropic ? messages.noContent : messages.noChoices, latencyMs);
-    return { ok: true, ...tested, latencyMs, message: `连接成功（${model} · ${latencyMs}ms）` };
+    if (isReply) return { ok: true, ...tested, latencyMs, message: `连接成功（${model} · ${latencyMs}ms）` };
+    const said = await readRefusal(Response.json(answer), apiKey);
+    const status = statusWithin(said);
+    if (status !== 200) return refused(status, said);
+    return failed('INVALID_RESPONSE', isAnthropic ? messages.noContent : messages.noChoices, latencyMs);
   } catch (error) {
     if (!signal.aborted) return failed('NETWORK_ERROR', `连接失败：${reasonOf(error)}`, elapsed());
     return failed('TIMEOUT', `连接超时（>${Math.round(timeoutMs / 1000)}s），请检查网络或接口地址。`, elapsed());
@@ -234,6 +242,10 @@ function reasonOf(error: unknown): string {
 async function readRefusal(response: Response, apiKey: string): Promise<string> {
   return withoutKey(await readResponseTextWithLimit(response, MAX_ERROR_BODY_BYTES).catch(() => ''), apiKey);
 }
+
+/** Some services refuse in a successful answer, with what others send as an error. */
+const statusWithin = (answer: string) =>
+  usualStatus(/"\w*(message|msg|detail|error)"\s*:\s*"./i.test(answer) ? 403 : 200, answer);
 
 async function readResponseJsonWithLimit(response: Response, maxBytes: number): Promise<unknown> {
   const text = await readResponseTextWithLimit(response, maxBytes);
