@@ -24,10 +24,14 @@ export function UpdateBanner() {
   const isLoading = status === 'downloading';
   const isUnproven = state.trustLevel === 'mirror-unverified';
   const isReady = status === 'downloaded' && !isUnproven;
-  const StateIcon = isUnproven ? ShieldWarning : isReady ? CheckCircle : CloudArrowDown;
+  const hasFailed = status === 'error';
+  const StateIcon = hasFailed ? WarningCircle : isUnproven ? ShieldWarning : isReady ? CheckCircle : CloudArrowDown;
 
   return (
-    <section className={`notice ${isUnproven ? 'is-warning' : isReady ? 'is-ready' : ''}`} aria-label="软件更新提示">
+    <section
+      className={`notice ${isUnproven || hasFailed ? 'is-warning' : isReady ? 'is-ready' : ''}`}
+      aria-label="软件更新提示"
+    >
       {isLoading ? <i className="spinner" /> : <StateIcon className="icon" />}
       <div>
         <h2>
@@ -35,7 +39,7 @@ export function UpdateBanner() {
           {version && <span>v{version}</span>}
           <span className={`tag ${isUnproven ? 'is-warning' : 'is-plain'}`}>{activeSourceLabel}</span>
         </h2>
-        <p>{summaryOf(state)}</p>
+        <p role={hasFailed ? 'alert' : undefined}>{summaryOf(state)}</p>
       </div>
       <div className="notice-tools">
         <button
@@ -46,7 +50,7 @@ export function UpdateBanner() {
           查看详情
         </button>
         {!isLoading && <NextStep state={state} download="立即更新" install="保存并立即重启更新" />}
-        {status === 'available' && version && (
+        {(status === 'available' || hasFailed) && version && (
           <IconButton icon={X} title="本次忽略" aria-label="本次忽略更新" onClick={dismissUpdateBanner} />
         )}
       </div>
@@ -57,7 +61,7 @@ export function UpdateBanner() {
           <span>{bytesPerSecond > 0 ? `${formatBytes(bytesPerSecond)}/s` : '连接节点中…'}</span>
         </div>
       )}
-      {actionError && (
+      {actionError && !hasFailed && (
         <p className="notice-row is-error" role="alert">
           <WarningCircle className="icon" />
           <span>{actionError}</span>
@@ -68,7 +72,8 @@ export function UpdateBanner() {
   );
 }
 
-function summaryOf({ status, trustLevel, downloadProgress, releaseNotes }: UpdaterState): string {
+function summaryOf({ status, trustLevel, downloadProgress, releaseNotes, errorMessage }: UpdaterState): string {
+  if (status === 'error' && errorMessage) return errorMessage;
   if (trustLevel === 'mirror-unverified') {
     return '已通过加速节点发现新版，当前网络未完成官方哈希直连核验，请点击前往下载页手动更新。';
   }
