@@ -62,7 +62,7 @@ const DATABASE_RE = /^SQLITE_(BUSY|CANTOPEN|FULL|IOERR|READONLY)/;
 /** What a database fails with when a virus guard has removed the part of it that nobody has signed. */
 const NO_DATABASE_RE = /^(Cannot find module|Could not locate the bindings file).*better.sqlite3/s;
 /** What programs and connections fail with. */
-const NO_FILE_RE = /^(spawn|connect|getaddrinfo|listen|bind|kill)|ECONN|EPIPE|ETIMEDOUT/;
+const NO_FILE_RE = /^(spawn|connect|getaddrinfo|listen|bind|kill)|ECONN|EPIPE|EPROTO|ETIMEDOUT/;
 
 /**
  * The message that the writer gets for an error. What the system says of files and the vault of keys is replaced, as it

@@ -116,6 +116,7 @@ test.each([
   ['The operation was aborted due to timeout', '无法连接 GitHub'],
   [' 坏\n了 ', '坏 了'],
   ['', '检查更新失败，请稍后重试。'],
-])('%j is told in words for the writer', (message, shown) => {
-  expect(formatUpdaterError(new Error(message))).toContain(shown);
+  ['ENOENT: no such file or directory, lstat', '文件或文件夹已不在原处', { code: 'ENOENT', syscall: 'lstat' }],
+])('%j is told in words for the writer', (message, shown, fields?: object) => {
+  expect(formatUpdaterError(Object.assign(new Error(message), fields))).toContain(shown);
 });
