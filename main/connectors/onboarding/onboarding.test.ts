@@ -1,4 +1,4 @@
-import { mkdirSync, rmdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -56,13 +56,15 @@ test('without a model the guide tells what was found', async () => {
   const plain = new Database(join(folder, 'b.db'));
   plain.exec('CREATE TABLE people (id INTEGER PRIMARY KEY, "full name")');
   plain.close();
+  const damaged = readFileSync(join(folder, 'b.db')).fill(7, 100, 4096);
+  writeFileSync(join(folder, 'c.db'), damaged);
   const { id } = await connectors.addConnector({ kind: 'local-data', rootPath: folder });
 
   const { probeSummary, profileContent, mode, connector } = await connectors.onboard(id, null);
   expect(mode).toBe('deterministic');
   expect(connector).toMatchObject({ hasProfile: true, lastError: null, lastProbedAt: expect.any(String) });
   expect(probeSummary).toBe(`类型：local-data (directory)
-条目数：5
+条目数：6
 数据库 a.db：docs[fts5](body; ~0行)；people[table](id,name; ~0行)
 数据库 b.db：people[table](id,full name; ~0行)
 数据/文本文件样本：笔记/a.md(1.5KB)`);

@@ -47,8 +47,8 @@ async function probeLocalData(connector: KbConnectorRecord): Promise<KbProbeArti
   const databases = entries.filter(({ isSqlite }) => isSqlite).slice(0, MAX_INSPECTED_DATABASES);
   const inspect = ({ relPath }: ConnectorDirEntry) =>
     localReads.inspectSqliteDatabase(connector, relPath).catch((error) => {
-      // Other programs use such names too: Windows puts a Thumbs.db into folders with pictures.
-      if (connector.rootType === 'sqlite-file' || error.code !== 'SQLITE_NOTADB') throw error;
+      // In a folder one may be none, as the Thumbs.db of Windows, or belong to a program that locks it while it runs.
+      if (connector.rootType === 'sqlite-file') throw error;
       return [];
     });
   const sqliteSchemas = (await Promise.all(databases.map(inspect))).flat();
