@@ -117,6 +117,11 @@ test('a service that only refuses the trial is there, any other failure is kept 
   expect(await connectors.getConnector(gone.id)).toMatchObject({
     lastError: expect.stringMatching(/^文件或文件夹已不在原处/),
   });
+  const rootPath = join(home, 'a.db');
+  writeFileSync(rootPath, 'encrypted'.repeat(100));
+  const encrypted = await connectors.addConnector({ kind: 'local-data', rootPath });
+  await expect(connectors.onboard(encrypted.id, null)).rejects.toThrow();
+  expect(await connectors.getConnector(encrypted.id)).toMatchObject({ lastError: expect.stringContaining('加了密') });
 });
 
 test('a model writes the guide, unless it says too little, fails or is not the one that the writer chose', async () => {
