@@ -38,6 +38,11 @@ describe('a connection', () => {
     expect(choice.efforts).toEqual(['off', 'low', 'medium', 'high', 'xhigh']);
   });
 
+  test('is not called missing before the list was read', () => {
+    const { channels, models } = choose({ kind: 'builtin-engine', connectionId: 'a', modelId: 'm' });
+    expect(labels([...channels[0]!.options, ...models])).toEqual(['暂未读到 API 接口', 'm']);
+  });
+
   test('that is gone can be replaced', () => {
     const choice = choose({ kind: 'builtin-engine', providerId: 'kimi', modelId: 'k' }, [connection('a', 'm')]);
     expect(labels(choice.channels[0]!.options)).toEqual(['未选择渠道']);

@@ -66,6 +66,9 @@ export function channelChoice(slot: ChannelSlot, { settings, apiConnections, cli
     ? undefined
     : apiConnections.find(({ id }) => id === (target.connectionId ?? target.providerId));
   const isUnconfigured = !isCli && !connection;
+  /** Nobody can have chosen a connection where there is none. */
+  const isUnread = !isCli && target.connectionId !== undefined && apiConnections.length === 0;
+  const missing = isUnread ? '暂未读到 API 接口' : apiConnections.length === 0 ? '未配置 API 接口' : '未选择渠道';
 
   const modelId = target.modelId.trim();
   const cliId = cli?.id ?? (isCli ? target.cliInstanceId : '');
@@ -97,10 +100,10 @@ export function channelChoice(slot: ChannelSlot, { settings, apiConnections, cli
       : connection
         ? `api:${connection.id}`
         : UNCONFIGURED_CHANNEL_VALUE,
-    channels: channelGroups(apiConnections, clis, cli, isUnconfigured),
+    channels: channelGroups(apiConnections, clis, cli, isUnconfigured ? missing : null),
     model: isUnconfigured ? '' : model,
     models: isUnconfigured
-      ? [{ value: '', label: '请先添加 API 接口' }]
+      ? [{ value: '', label: isUnread ? modelId : '请先添加 API 接口' }]
       : [
           ...(isCli
             ? [{ value: CLI_DEFAULT_MODEL_ID, label: `默认 (${nameOf(models, ownModel) ?? 'CLI 当前模型'})` }]
@@ -166,11 +169,11 @@ function channelGroups(
   apiConnections: readonly ListedApiConnection[],
   clis: readonly CliInstance[],
   used: CliInstance | undefined,
-  isUnconfigured: boolean,
+  /** Shown while no channel is chosen. */
+  missing: string | null,
 ): FlatSelectGroup[] {
-  const missing = apiConnections.length === 0 ? '未配置 API 接口' : '未选择渠道';
   const groups = [
-    { label: '', options: isUnconfigured ? [{ value: UNCONFIGURED_CHANNEL_VALUE, label: missing }] : [] },
+    { label: '', options: missing ? [{ value: UNCONFIGURED_CHANNEL_VALUE, label: missing }] : [] },
     { label: 'API 接口', options: apiConnections.map(({ id, name }) => ({ value: `api:${id}`, label: name })) },
     {
       label: '本机工具',
