@@ -164,12 +164,15 @@ test.each([
 test('over HTTP, what is no answer is no success', async () => {
   const events = (...messages: object[]) => messages.map((message) => `data: ${JSON.stringify(message)}\n\n`).join('');
   const progress = { jsonrpc: '2.0', id: 3, method: 'notifications/progress', params: {} };
+  const long = '雪'.repeat(90_000);
   const cases: [status: number, type: string, body: string, error: string | null][] = [
     [202, 'application/json', '', '外部 MCP 工具调用失败'],
     [200, 'application/json', '', '外部 MCP 工具调用失败'],
     [200, 'text/event-stream', events(progress), '外部 MCP 工具调用失败'],
     [200, 'application/json', '{"id":3,"error":"no"}', '外部 MCP 工具调用失败'],
     [200, 'text/html', `<p>${TOKEN}</p>`, '外部 MCP 响应格式不是有效的 JSON 对象'],
+    [200, 'application/json', JSON.stringify({ id: 3, result: long }), '外部 MCP 响应超过体积上限（256 KB）'],
+    [200, 'text/event-stream', events({ id: 3, result: long }), '外部 MCP 响应超过体积上限（256 KB）'],
     [302, 'text/html', '', '外部 MCP HTTP 请求异常：服务要求转到另一个地址（HTTP 302），出于安全原因不予跟随'],
     [200, 'text/event-stream', events(progress, { id: 3, result: 'ok' }), null],
     [200, 'text/plain', events(progress, { id: 3, result: 'ok' }), null],

@@ -27,6 +27,7 @@ import {
 const MAX_FAILURE_CHARS = 180;
 const MAX_ERROR_CHARS = 160;
 const SESSION_HEADER = 'mcp-session-id';
+const TOO_LONG = `外部 MCP 响应超过体积上限（${EXTERNAL_KB_MAX_RESPONSE_BYTES / 1024} KB）`;
 
 export const listMcpHttpTools = (connector: KbConnectorRecord, access: Access = {}): Promise<KbConnectorTool[]> =>
   withMcpHttpSession(connector, access, (request) => listAllowedTools(request, access.authToken));
@@ -111,7 +112,7 @@ async function readEvents(body: AsyncIterable<Uint8Array>, expectedId: number): 
   let room = EXTERNAL_KB_MAX_RESPONSE_BYTES;
   for await (const piece of body) {
     room -= piece.length;
-    if (room < 0) break;
+    if (room < 0) throw new Error(TOO_LONG);
     for (const line of lines.add(decoder.decode(piece, { stream: true }))) {
       latest = responseIn(line) ?? latest;
       if (latest && isMatchingRpcResponse(latest, expectedId)) return latest;
@@ -129,7 +130,10 @@ function parseJsonOrSsePayload(text: string, expectedId: number): McpMessage | u
   }
   // The parser's own message would quote the text, and with it perhaps half a token.
   const message: unknown = attempt(() => JSON.parse(text));
-  if (!isPlainObject(message)) throw new Error('外部 MCP 响应格式不是有效的 JSON 对象');
+  if (!isPlainObject(message)) {
+    const isCut = Buffer.byteLength(text) >= EXTERNAL_KB_MAX_RESPONSE_BYTES;
+    throw new Error(isCut ? TOO_LONG : '外部 MCP 响应格式不是有效的 JSON 对象');
+  }
   return isAnswer(message) ? message : undefined;
 }
 
