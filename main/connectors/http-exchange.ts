@@ -1,4 +1,5 @@
 import type { IncomingHttpHeaders } from 'node:http';
+import { decodeChinese } from '../sources';
 import { timeLimit } from '../time-limit';
 import { sendWebRequest, type WebRequest } from '../web-request';
 import { assertResolvedEndpointSafe, validateExternalKbUrl } from './endpoint';
@@ -99,7 +100,7 @@ export async function readBoundedResponseText(body: AsyncIterable<Uint8Array>): 
     room -= piece.length;
     if (room < 0) break;
   }
-  return new TextDecoder().decode(Buffer.concat(pieces));
+  return decodeChinese(Buffer.concat(pieces));
 }
 
 /** Says why a request was ended, rather than that it was. */

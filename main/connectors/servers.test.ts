@@ -209,7 +209,7 @@ test('a search service gets the text in its own way, and its answer comes withou
   await expect(queryExternalKbConnector(api, {})).rejects.toThrow('必须提供 query 检索词');
 });
 
-test('an answer without end is cut, and a refusal does not repeat the token', async () => {
+test('an answer without end is cut, one in an old encoding is read, and a refusal does not repeat the token', async () => {
   const endless = await serve((_, response) => {
     response.on('error', () => {});
     const more = () => !response.destroyed && response.write('长'.repeat(10_000), () => setImmediate(more));
@@ -219,6 +219,11 @@ test('an answer without end is cut, and a refusal does not repeat the token', as
     query: 'a',
   });
   expect(data).toContain(`...(已截断，原始长度 ${Math.ceil((256 * 1024) / 3)} 字符)`);
+
+  // So do older Chinese services answer.
+  const endpointUrl = await serve((_, response) => response.end(Buffer.from('d1a9b3c7', 'hex')));
+  const old = await queryExternalKbConnector(connector({ kind: 'http-api', endpointUrl }), { query: 'a' });
+  expect(old.data).toContain('\n雪城\n');
 
   const api = connector({ kind: 'http-api', endpointUrl: endless });
   const asked = queryExternalKbConnector(api, { query: 'a', authToken: 'first\nsecond' });
