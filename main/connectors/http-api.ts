@@ -61,4 +61,11 @@ function withQuery(endpoint: URL, name: string, query: string): URL {
   return url;
 }
 
-const indented = (text: string) => attempt(() => indentedJson(JSON.parse(text))) ?? text;
+/** Numbers with so many digits, as many services have for ids, would come out rounded. */
+const LONG_NUMBER = /([:,[]\s*)(-?\d{16,})(?=\s*[,\]}])/g;
+
+function indented(text: string): string {
+  const parsed = (json: string) => attempt(() => indentedJson(JSON.parse(json)));
+  // What looks like a number within a string makes this no JSON.
+  return parsed(text.replace(LONG_NUMBER, '$1"$2"')) ?? parsed(text) ?? text;
+}

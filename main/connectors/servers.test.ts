@@ -221,9 +221,10 @@ test('an answer without end is cut, one in an old encoding is read, and a refusa
   expect(data).toContain(`...(已截断，原始长度 ${Math.ceil((256 * 1024) / 3)} 字符)`);
 
   // So do older Chinese services answer.
-  const endpointUrl = await serve((_, response) => response.end(Buffer.from('d1a9b3c7', 'hex')));
+  const json = Buffer.from('{"id":1234567890123456789,"name":"\xd1\xa9\xb3\xc7"}', 'latin1');
+  const endpointUrl = await serve((_, response) => response.end(json));
   const old = await queryExternalKbConnector(connector({ kind: 'http-api', endpointUrl }), { query: 'a' });
-  expect(old.data).toContain('\n雪城\n');
+  expect(old.data).toContain('{\n  "id": "1234567890123456789",\n  "name": "雪城"\n}');
 
   const api = connector({ kind: 'http-api', endpointUrl: endless });
   const asked = queryExternalKbConnector(api, { query: 'a', authToken: 'first\nsecond' });
