@@ -120,6 +120,24 @@ test('when a virus guard has removed the database, all packages are fetched agai
   expect(readFileSync(join(folder, 'asked'), 'utf8')).not.toContain('again');
 });
 
+test('an older Linux gets a database of its own as soon as it has a compiler', async () => {
+  const parts = 'node_modules/better-sqlite3';
+  write('node_modules/.quilvane-lock.json', readFileSync('package-lock.json', 'utf8'));
+  write(`${parts}/prebuilds/linux-${process.arch}.node`, '');
+  write(`${parts}/deps/defines.gypi`, "    'SQLITE_ENABLE_FTS5',");
+  const older =
+    "Object.defineProperty(process,'versions',{value:{...process.versions,napi:'10'}});" +
+    "process.report.getReport=()=>({header:{glibcVersionRuntime:'2.31'}})";
+  const startWith = (compiler: string) => {
+    write('tools/g++', `#!/bin/sh\n${compiler}\n`, 0o755);
+    const PATH = `${join(folder, 'tools')}${delimiter}${process.env.PATH}`;
+    return start({ PATH, NODE_OPTIONS: `--import=data:text/javascript,${older}` });
+  };
+  expect(await startWith('exit 1')).toContain('sudo apt install g++');
+  await startWith('while [ "$1" != -o ]; do shift; done; echo > "$2"');
+  expect(existsSync(join(folder, parts, 'build/Release/better_sqlite3.node'))).toBe(true);
+});
+
 test('on Windows, an interrupt ends npm with its shell', async () => {
   const onWindows = "--import=data:text/javascript,Object.defineProperty(process,'platform',{value:'win32'})";
   write('tools/taskkill', '#!/bin/sh\necho "$@" > killed\n', 0o755);
