@@ -88,7 +88,7 @@ export async function validateDeletableBookshelfBook(
   }
 
   const { wordCount } = await bookScans.countBook(realBookRoot);
-  if (wordCount > 0 && expectedTitle?.trim() !== book.title) {
+  if (wordCount > 0 && expectedTitle?.trim() !== book.title.trim()) {
     throw new SandboxError(
       'TITLE_CONFIRMATION_MISMATCH',
       `作品包含 ${wordCount} 字正文，必须输入完整书名「${book.title}」确认后才能移入回收站`,
