@@ -17,6 +17,7 @@ describe('wiki links', () => {
 
   test('name each note once, without embeds', () => {
     expect(extractWikiLinks('[[甲]]![[图.png]][[人物/乙.md|她]][[甲#一]][[#标题]][[未闭合')).toEqual(['甲', '乙']);
+    expect(extractWikiLinks('| [[人物/甲\\|他]] | 守灯人 |')).toEqual(['甲']);
   });
 });
 
