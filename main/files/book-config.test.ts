@@ -28,6 +28,8 @@ test('a configuration file is written as JSON, and the answer tells what changed
   expect(third.afterContent).toBe('{\n  "a": 3\n}\n');
   expect(readBookConfigJson(book, 'cards.json')).toEqual({ a: 3 });
   expect(readdirSync(join(book, '.quilvane'))).toEqual(['cards.json']);
+  writeFileSync(join(book, '.quilvane/cards.json'), '\uFEFF{"a": 5}');
+  expect(readBookConfigJson(book, 'cards.json')).toEqual({ a: 5 });
 
   expect(() => resolveBookConfigFile(book, 'cover.png')).toThrow('禁止访问隐藏目录或系统目录');
   writeFileSync(join(book, '.quilvane/order.json'), '{');

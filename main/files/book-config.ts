@@ -192,7 +192,8 @@ function remember(path: string, found: BigIntStats, text: LateText): void {
 function textOf(path: string, found: BigIntStats): LateText {
   const last = known.get(path);
   if (last?.stamp === stampOf(found)) return last.text;
-  const content = readFileSync(path, 'utf8');
+  // Whoever replaces a name in all files of a book may have an editor that writes a byte order mark before each.
+  const content = readFileSync(path, 'utf8').replace(/^\uFEFF/, '');
   const text = () => content;
   remember(path, found, text);
   return text;
