@@ -43,6 +43,7 @@ describe('painting a range', () => {
     [`${red('甲')}「乙」`, 'red', '<span data-qv-color="red">甲「乙」</span>'],
     [`「x」${red(`外${blue('内')}`)}${blue('邻')}`, null, `「x」${red('外')}${blue('内邻')}`],
     ['「## 标题」', 'red', '## 「<span data-qv-color="red">标题」</span>'],
+    ['「> 信\n  - [ ] 冷」', 'red', `> 「${red('信')}\n  - [ ] <span data-qv-color="red">冷」</span>`],
     ['「一\n\n二」', 'red', `「${red('一')}\n\n<span data-qv-color="red">二」</span>`],
     ['「一\r\n二」', 'red', `「${red('一')}\r\n<span data-qv-color="red">二」</span>`],
     ['「<b>粗」</b>', 'red', `「${red('<b>粗')}」</b>`],
