@@ -27,7 +27,7 @@ describe('front matter', () => {
       '\uFEFF---',
       'Title: "长夜',
       '  未央"',
-      'tags: [甲, "乙", ]',
+      'tags: [甲，乙, "丙，丁", ]',
       'aliases:',
       '  - 阿夜',
       '',
@@ -51,7 +51,7 @@ describe('front matter', () => {
     const { frontmatter, body } = parseSimpleFrontmatter(text);
     expect(Object.entries(frontmatter)).toEqual([
       ['title', '长夜 未央'],
-      ['tags', ['甲', '乙']],
+      ['tags', ['甲', '乙', '丙，丁']],
       ['aliases', ['阿夜', '夜儿']],
       ['description', '写雨。 用法: 写雪'],
       ['kind', 'x'],

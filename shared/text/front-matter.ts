@@ -84,8 +84,8 @@ function readFields(block: string): Frontmatter {
 
 function readValue(value: string): string | string[] {
   if (!value.startsWith('[') || !value.endsWith(']')) return unquote(value);
-  // Only within double quotes a comma belongs to an item.
-  const items = value.slice(1, -1).match(/\s*"(?:[^"\\]|\\.)*"|[^,]+/g) ?? [];
+  // Only within double quotes a comma belongs to an item. Chinese keyboards write the wide one.
+  const items = value.slice(1, -1).match(/\s*"(?:[^"\\]|\\.)*"|[^,，]+/g) ?? [];
   return items.map((item) => unquote(item.trim())).filter(Boolean);
 }
 
