@@ -18,7 +18,7 @@ const note = (bookRelPath: string, more: Partial<BookNote> = {}): BookNote => {
   };
 };
 const zhang = note('人物/张三.md', { aliases: ['zhang san'] });
-const notes = [note('张三.md', { title: '另一个张三' }), zhang, note('设定/渡口.md')];
+const notes = [note('张三.md', { title: '另一个张三' }), zhang, note('设定/渡口.md'), note('设定/3#楼.md')];
 
 test.each([
   ['人物/张三#外貌', '人物/张三.md'],
@@ -26,6 +26,8 @@ test.each([
   ['张三.md', '张三.md'],
   ['旧稿/渡口', '设定/渡口.md'],
   ['Zhang San', '人物/张三.md'],
+  ['设定/3#楼', '设定/3#楼.md'],
+  ['3#楼', '设定/3#楼.md'],
   ['#外貌', undefined],
   ['李四', undefined],
 ])('the link %s leads to %s', (target, expected) => {
