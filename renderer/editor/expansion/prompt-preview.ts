@@ -1,3 +1,4 @@
+import { withoutColorTags } from '#shared/text/color-marks';
 import { cutText } from '#shared/text/cut';
 
 const MAX_LABEL = 18;
@@ -5,7 +6,7 @@ const BRACKETS = [/^\(\((.*)\)\)$/s, /^（（(.*)））$/s, /^\((.*)\)$/s, /^（
 
 /** A few words that tell which prompt a text is written for. */
 export function extractPromptPreview(originalSlice: string, promptOverride?: string): string {
-  const prompt = promptOverride?.trim() || insideBrackets(originalSlice.trim());
+  const prompt = promptOverride?.trim() || insideBrackets(withoutColorTags(originalSlice).trim());
   const label = prompt.replace(/\s+/g, ' ').trim() || '扩写片段';
   return label.length > MAX_LABEL ? `${cutText(label, MAX_LABEL)}…` : label;
 }

@@ -47,6 +47,7 @@ test.each([
   ['甲[\n ((写雨)) \n]乙', '写雨'],
   ['甲[(AI：写雨)]', '写雨'],
   ['甲[(写\n雨)]', '写\n雨'],
+  ['甲[((写<span data-qv-color="red">雨</span>))]', '写雨'],
   ['甲[乙(写雨)]', undefined],
 ])('the selected brackets in %j', (text, prompt) => {
   const view = shown(text);

@@ -1,5 +1,6 @@
 import type { EditorState } from '@codemirror/state';
 import type { ExpansionMatch, ExpansionSyntaxOptions } from '#shared/records/expansion';
+import { withoutColorTags } from '#shared/text/color-marks';
 import {
   enclosingExpansionPair,
   expansionSelection,
@@ -92,5 +93,5 @@ function targetAt(state: EditorState, match: ExpansionMatch | null, offset: numb
   if (!match) return null;
   const from = match.from + offset;
   const to = match.to + offset;
-  return { from, to, prompt: match.prompt, originalSlice: state.sliceDoc(from, to) };
+  return { from, to, prompt: withoutColorTags(match.prompt), originalSlice: state.sliceDoc(from, to) };
 }
