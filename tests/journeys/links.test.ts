@@ -110,6 +110,14 @@ test('a passage is coloured and planted as a hint, and the ledger leads back to 
   await page.getByRole('tab', { name: '已回收 (1)' }).click();
   await page.getByText('回收于：第1章 借灯').waitFor();
 
+  await page.locator('.cm-line .qv-foreshadow-anchor').first().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: '查看伏笔' }).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type('，她认得');
+  await page.getByRole('dialog', { name: '编辑伏笔' }).getByRole('button', { name: '重新开启' }).click();
+  await page.getByRole('tab', { name: '待回收 (1)' }).click();
+  await page.getByText('红线是母亲的手法，她认得').waitFor();
+
   const ledger = join(program.vault, '退潮以后/.quilvane/foreshadows.json');
   writeFileSync(ledger, readFileSync(ledger, 'utf8').replace('母亲', '父亲'));
   await page.getByText('红线是父亲的手法').waitFor();
