@@ -211,7 +211,8 @@ describe('the draft can be found again', () => {
     expansion.leave();
     open(`另一章。${TEXT}`);
     expansion.commit();
-    expect([session(), lost(), text()]).toEqual([null, '我的话。', `另一章。${TEXT}`]);
+    expect([session(), lost(), notices.length]).toEqual([null, '我的话。', 1]);
+    expect(text()).toBe(`另一章。${TEXT}`);
   });
 
   test('when another prompt is expanded', async () => {
@@ -219,7 +220,7 @@ describe('the draft can be found again', () => {
     view.dispatch({ selection: { anchor: 3 } });
     expansion.triggerAtCursor(false);
     await allSettled();
-    expect([session()?.target.prompt, lost()]).toEqual(['甲', '我的话。']);
+    expect([session()?.target.prompt, lost(), notices.length]).toEqual(['甲', '我的话。', 1]);
   });
 
   test('when a further attempt is interrupted', async () => {

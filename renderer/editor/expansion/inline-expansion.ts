@@ -147,7 +147,7 @@ export class InlineExpansion implements InlinePreviewCallbacks {
       notify(PROMPT_CHANGED);
       return;
     }
-    if (!previous) this.#saveLostDraft();
+    if (!previous) this.#putAway();
     this.#end({ removePreview: true });
     const session: ExpansionSession = {
       ...choices,
@@ -332,7 +332,7 @@ export class InlineExpansion implements InlinePreviewCallbacks {
   /** To be called when the pane shows another document, or is closed. */
   leave(): void {
     this.#triggered++;
-    this.#saveLostDraft();
+    this.#putAway();
     this.#end();
     this.closeDialog();
   }
@@ -402,6 +402,11 @@ export class InlineExpansion implements InlinePreviewCallbacks {
     if (!draft?.trim()) return false;
     useEditorPrefsStore.getState().setLastLostDraft(draft);
     return true;
+  }
+
+  /** For what the writer does without thinking of the draft. */
+  #putAway(): void {
+    if (this.#saveLostDraft()) this.pane().notify(`上一段扩写没有采纳，已收起。${HOW_TO_FIND}`);
   }
 
   #end({ removePreview = false, restoreSelection = false } = {}): void {
