@@ -9,6 +9,8 @@ import { useBoardStore } from '../state/board-store';
 import { useCardStore } from '../state/card-store';
 import { saveHeldBackEdits } from '../state/held-back-edits';
 import { useOverlayStore } from '../state/overlay-store';
+import { useWorkspaceStore } from '../state/workspace-store';
+import { BoardDrawerPanel } from './board-drawer-panel';
 import { handleChangeCardColor, handleStartInlineEdit } from './card-actions';
 import { StorylineCanvas } from './storyline-canvas';
 
@@ -135,4 +137,12 @@ test('a colour that ends the writing does not bring the old text back', async ()
   expect(saves()).toEqual([{ bookRoot: '/a', id: 'card-1', color: 'blue', mustExist: true }]);
   await saved({ color: 'blue' });
   await colored;
+});
+
+test('cards that cannot be read do not look deleted', async () => {
+  const books = [{ id: 'a', title: 'a', bookRoot: '/a' }];
+  useWorkspaceStore.setState({ snapshot: { mode: 'vault', books } as never, activeBookId: 'a' });
+  useCardStore.setState({ cards: [], error: 'cards.json 不是合法的 JSON' });
+  await act(async () => root.render(<BoardDrawerPanel />));
+  expect(document.body.textContent).toBe('cards.json 不是合法的 JSON重试');
 });
