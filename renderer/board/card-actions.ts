@@ -47,7 +47,8 @@ export function placeExistingCardAt(
     editingEdgeId: null,
     ...(startInlineEdit && { inlineEditPlacementId: id }),
   });
-  showNewItem(id, point, STICKY_CARD_SIZE);
+  // What is written on comes into view by itself.
+  if (!startInlineEdit) showNewItem(id, point, STICKY_CARD_SIZE);
 }
 
 export const handleRemovePlacement = (id: string): void => removePlacements([id]);

@@ -39,3 +39,22 @@ export function showNewItem(id: string, position: BoardPosition, { width, height
   const isSeen = from.x < view.right && to.x > view.left && from.y < view.bottom && to.y > view.top;
   if (!isSeen) useBoardStore.getState().focusBoardTarget(pageId, [id]);
 }
+
+const MARGIN = 12;
+
+/** Moves the view just as far as whoever writes on this card needs to see all of it, or as much as there is room for. */
+export function showWholeCard(card: Element): void {
+  const { flow } = useStorylineCanvasState.getState();
+  const view = card.closest('.canvas')?.getBoundingClientRect();
+  if (!flow || !view) return;
+  const box = card.getBoundingClientRect();
+  const x = leastShift(view.left + MARGIN - box.left, view.right - MARGIN - box.right);
+  const y = leastShift(view.top + MARGIN - box.top, view.bottom - MARGIN - box.bottom);
+  if (x === 0 && y === 0) return;
+  const now = flow.getViewport();
+  void flow.setViewport({ ...now, x: now.x + x, y: now.y + y }, { duration: 200 });
+}
+
+/** Between the shifts that bring the beginnings and the ends together. */
+const leastShift = (toStart: number, toEnd: number): number =>
+  Math.min(Math.max(toStart, toEnd), Math.max(Math.min(toStart, toEnd), 0));

@@ -2,6 +2,7 @@ import { type FocusEvent, type KeyboardEvent, useEffect, useEffectEvent, useRef,
 import type { BookCard } from '#shared/records/cards';
 import { useRevocableDraft } from '../state/card-draft';
 import { handleStopInlineEdit } from './card-actions';
+import { showWholeCard } from './focus-requests';
 
 /**
  * The text of a card while it is written on the board. It is saved however the writing ends; only `cancel` brings the
@@ -26,6 +27,7 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
   const [beginsInTitle] = useState(() => prefers === 'title' || isFreshCard(card));
   useEffect(() => {
     const frame = requestAnimationFrame(() => {
+      showWholeCard(root.current!);
       const field = bodyField.current;
       // Whoever comes here from the title later goes on behind the text, too.
       field?.setSelectionRange(field.value.length, field.value.length);

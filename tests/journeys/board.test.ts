@@ -265,7 +265,7 @@ test('the press that ends the writing of a name counts, though the tabs move, an
   ).toContain('上卷');
 });
 
-test('a card made by the button is written in sight, wherever the view was', async () => {
+test('a card is written in sight, wherever the view was, and wherever the card lies', async () => {
   await main.mouse.move(...(await at(600, 300)));
   await main.mouse.down({ button: 'middle' });
   await main.mouse.move(-3000, 300);
@@ -274,6 +274,13 @@ test('a card made by the button is written in sight, wherever the view was', asy
   const field = main.getByLabel('卡片标题').and(main.locator(':focus'));
   const [left] = await at(0, 0);
   await expect.poll(async () => (await field.boundingBox())?.x, { timeout: 10_000 }).toBeGreaterThan(left);
+
+  const { height } = (await pane().boundingBox())!;
+  await main.keyboard.press('Control+Enter');
+  await main.mouse.dblclick(...(await at(500, height - 40)));
+  const [, foot] = await at(0, height);
+  const end = () => main.getByLabel('卡片内容').evaluate((text) => text.getBoundingClientRect().bottom);
+  await expect.poll(end, { timeout: 10_000 }).toBeLessThan(foot);
 });
 
 describe.skipIf(!Screen.isInstalled)('in a window that is seen', () => {
