@@ -138,9 +138,11 @@ export function useShownPage(): CanvasPage | undefined {
 
 export const FIT_VIEW_OPTIONS = { padding: '10%' } as const;
 
-/** Shows everything on the page. */
-export const fitStoryView = (): void =>
-  void useStorylineCanvasState.getState().flow?.fitView({ ...FIT_VIEW_OPTIONS, duration: 240 });
+/** Shows everything on the page. An empty one stays, as the kit would keep the wish and enlarge the first card. */
+export function fitStoryView(): void {
+  const { flow, nodes } = useStorylineCanvasState.getState();
+  if (nodes.length > 0) void flow?.fitView({ ...FIT_VIEW_OPTIONS, duration: 240 });
+}
 
 /** Whether the window still shows the board of this book. To be asked again after each wait. */
 export function isSameLoadedBookRoot(bookRoot: string): boolean {

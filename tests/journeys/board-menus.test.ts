@@ -62,6 +62,8 @@ beforeAll(async () => {
 afterAll(() => program?.stop());
 
 test('an empty page offers the first card, and the menu of the bare canvas the next', async () => {
+  // There is nothing to fit yet, and the first card comes in its usual size.
+  await button('适应视图').click();
   await button('新增卡片').dblclick();
   await main.getByLabel('卡片标题').and(main.locator(':focus')).waitFor();
   await main.keyboard.type('借火');
@@ -69,7 +71,7 @@ test('an empty page offers the first card, and the menu of the bare canvas the n
   await stored(() => card('借火')).toBeTruthy();
   expect(shown().placements.map(({ position }) => position)).toEqual([{ x: 80, y: 60 }]);
 
-  await main.locator('.react-flow__pane').click({ button: 'right', position: { x: 600, y: 300 } });
+  await main.locator('.react-flow__pane').click({ button: 'right', position: { x: 540, y: 300 } });
   await item('在此处新建卡片').click();
   await main.getByLabel('卡片标题').and(main.locator(':focus')).waitFor();
   await main.keyboard.type('归来');
