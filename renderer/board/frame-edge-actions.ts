@@ -1,4 +1,4 @@
-import type { Connection } from '@xyflow/react';
+import type { Connection, OnConnectEnd } from '@xyflow/react';
 import type { BoardFrame, BoardPosition, StoryEdge } from '#shared/records/board';
 import { useBoardStore } from '../state/board-store';
 import { shownPage, useStorylineCanvasState } from './canvas-state';
@@ -80,6 +80,14 @@ export function handleConnect({ source, target }: Pick<Connection, 'source' | 't
   const edge: StoryEdge = { id: createUniqueBoardItemId('edge', page.edges), source, target };
   void useBoardStore.getState().patchBoard([{ op: 'upsertEdge', pageId: page.id, edge }]);
 }
+
+/** The canvas ends a line only at the dots on the edges of a card. The whole card takes it as well. */
+export const handleConnectEnd: OnConnectEnd = (event, { isValid, fromNode }) => {
+  if (isValid || !fromNode) return;
+  const { clientX, clientY } = 'changedTouches' in event ? event.changedTouches[0]! : event;
+  const target = document.elementFromPoint(clientX, clientY)?.closest<HTMLElement>('.react-flow__node');
+  if (target) handleConnect({ source: fromNode.id, target: target.dataset.id! });
+};
 
 /** Changes a line, unless it was removed meanwhile. Without a text or dashes it is stored without these fields. */
 export function handleUpdateEdge({ label, dashed, ...edge }: StoryEdge, pageId: string): void {

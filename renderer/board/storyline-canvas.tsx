@@ -43,7 +43,7 @@ import { handleDragOver, handleDrop, handlePaneDoubleClick, handlePaste } from '
 import { buildStoryFlowGraph, mergeSyncedStoryFlowEdges, mergeSyncedStoryFlowNodes } from './flow-graph';
 import { useFocusRequests } from './focus-requests';
 import { handleNodeDrag, handleNodeDragStart, handleNodeDragStop } from './frame-drag';
-import { handleConnect } from './frame-edge-actions';
+import { handleConnect, handleConnectEnd } from './frame-edge-actions';
 import { StoryFrameNode } from './frame-node';
 import { StorylineCanvasOverlays } from './inspector/overlays';
 import { beginKeyMove, endKeyMove, followKeyMove } from './key-moves';
@@ -200,6 +200,7 @@ function Canvas({ fits }: { fits: boolean }) {
       onNodeDragStop={stopDrag}
       onMoveStart={closeContextMenu}
       onConnect={handleConnect}
+      onConnectEnd={handleConnectEnd}
       onSelectionChange={handleFlowSelectionChange}
       onNodeClick={handleFlowNodeClick}
       onEdgeClick={handleFlowEdgeClick}

@@ -107,8 +107,8 @@ test('cards are written where the canvas is pressed twice, moved, joined, and fr
 
   await note('借火').hover();
   const from = (await note('借火').locator('[data-handleid=right]').boundingBox())!;
-  const to = (await note('归来').locator('[data-handleid=left]').boundingBox())!;
-  await drag([from.x, from.y], to.x - from.x, to.y - from.y);
+  const to = (await note('归来').boundingBox())!;
+  await drag([from.x, from.y], to.x + 90 - from.x, to.y + 90 - from.y);
   await stored(() => shown().edges).toMatchObject([{ source: placement('借火')!.id, target: placement('归来')!.id }]);
 
   // A box around both cards; then one of them is pulled, which moves both.
