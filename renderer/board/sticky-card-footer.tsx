@@ -3,9 +3,9 @@ import { FileText } from '#icon/FileText';
 import { LinkBreak } from '#icon/LinkBreak';
 import { documentTitle } from '#shared/document-file';
 import type { CardOrigin } from '#shared/records/cards';
+import { jumpToCardOrigin } from '../cards/card-origin';
 import { openBoardLinkedFile } from '../cards/linked-documents';
 import { PathToken } from '../controls/path-token';
-import { useBoardStore } from '../state/board-store';
 
 interface StickyStoryCardFooterProps {
   origin: CardOrigin;
@@ -28,7 +28,7 @@ export function StickyStoryCardFooter({ origin, isBrokenLink, onBrokenLinkClick 
             title={`跳转到画布「${origin.pageName}」并高亮 ${origin.nodeIds.length} 个源节点`}
             onClick={(event) => {
               event.stopPropagation();
-              useBoardStore.getState().focusBoardTarget(origin.pageId, origin.nodeIds);
+              jumpToCardOrigin(origin);
             }}
           >
             <ArrowUpRight className="icon" />
