@@ -2,6 +2,7 @@ import type { ClipboardEvent, DragEvent, MouseEvent } from 'react';
 import { OUTLINE_DIR_NAME } from '#shared/book-folder';
 import { stripDocExtension } from '#shared/document-file';
 import type { BoardPosition, CardPlacement } from '#shared/records/board';
+import { MAX_SPARKLINE_POINTS } from '#shared/records/cards';
 import { isPlainObject } from '#shared/values';
 import { FILE_DND_MIME, type FileDragPayload } from '../books/tree/file-drag';
 import { useBoardStore } from '../state/board-store';
@@ -108,6 +109,9 @@ export async function handleExportToCard(selectedPlacementIds?: readonly string[
   const { bookRoot, upsertCard } = useCardStore.getState();
   const input = exported(buildExportedStorylineCard, selectedPlacementIds);
   if (!input) return;
+  if (input.origin.nodeIds.length > MAX_SPARKLINE_POINTS) {
+    return flashStatus(`一次最多汇总 ${MAX_SPARKLINE_POINTS} 张卡片，请框选其中一部分`);
+  }
   const card = await upsertCard(input);
   if (!isSameLoadedBookRoot(bookRoot!)) return;
   if (!card) return flashStatus('导出故事线卡片失败');
