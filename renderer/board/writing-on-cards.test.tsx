@@ -141,8 +141,10 @@ test('a colour that ends the writing does not bring the old text back', async ()
 
 test('cards that cannot be read do not look deleted', async () => {
   const books = [{ id: 'a', title: 'a', bookRoot: '/a' }];
-  useWorkspaceStore.setState({ snapshot: { mode: 'vault', books } as never, activeBookId: 'a' });
-  useCardStore.setState({ cards: [], error: 'cards.json 不是合法的 JSON' });
-  await act(async () => root.render(<BoardDrawerPanel />));
+  await act(async () => {
+    useWorkspaceStore.setState({ snapshot: { mode: 'vault', books } as never, activeBookId: 'a' });
+    useCardStore.setState({ cards: [], error: 'cards.json 不是合法的 JSON' });
+    root.render(<BoardDrawerPanel />);
+  });
   expect(document.body.textContent).toBe('cards.json 不是合法的 JSON重试');
 });
