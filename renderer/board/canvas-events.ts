@@ -61,6 +61,8 @@ export function handlePaneContextMenu(event: Press): void {
 }
 
 export function handleNodeContextMenu(event: Press, { id, type }: StoryNode): void {
+  // A text that is being written has a menu of its own, to copy and paste.
+  if ((event.target as Element).matches('input, textarea')) return;
   const frame = shownPage()?.frames.find((each) => each.id === id);
   const selected = canvas.getState().selectedPlacementIds;
   if (type === 'stickyCard') openOnCards(event, id, selected.includes(id) ? selected : [id]);

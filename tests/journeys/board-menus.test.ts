@@ -85,7 +85,12 @@ test('a colour from the menu keeps the text that was being written on the card',
   await note('借火').dblclick({ position: { x: 40, y: 70 } });
   await main.getByLabel('卡片内容').and(main.locator(':focus')).waitFor();
   await main.keyboard.type('父亲提着火种出海。');
-  await pressRight(main.locator('.react-flow__node-stickyCard').first());
+  const written = main.locator('.react-flow__node-stickyCard').first();
+  await pressRight(written);
+  await item('全选').click();
+  // The text has a menu of its own, and the card's is beside it.
+  const { x, y } = (await written.boundingBox())!;
+  await main.mouse.click(x + 8, y + 100, { button: 'right' });
   expect(await seriousFaults(main)).toEqual([]);
   await main.getByRole('menuitemradio', { name: '颜色：浅粉' }).click();
   await stored(() => card('借火')).toMatchObject({ content: '父亲提着火种出海。', color: 'pink' });
