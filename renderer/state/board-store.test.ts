@@ -71,6 +71,8 @@ describe('two changes under way', () => {
     await bridge.answer('board:patch', boardOf(page('1'), page('3')));
     expect(names()).toEqual(['1', '3']);
     expect(store()).toMatchObject({ saveStatus: 'error', error: '磁盘已满' });
+    await bridge.push('board:changed', { bookId: 'a', bookRoot: '/a', board: both });
+    expect(store()).toMatchObject({ saveStatus: 'idle', error: null });
   });
 });
 
