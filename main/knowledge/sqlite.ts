@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { attempt } from '../attempt';
-import { isDatabaseDamage, messageOf, SandboxError, serviceUnavailable } from '../errors';
+import { isDatabaseDamage, isReadOnly, messageOf, SandboxError, serviceUnavailable } from '../errors';
 import { asideName, rename } from '../files';
 
 export type Db = Database.Database;
@@ -37,6 +37,7 @@ export class RebuildableDatabase {
   }
 
   #fail(error: unknown): never {
+    if (isReadOnly(error)) this.close();
     if (!isDatabaseDamage(error)) throw error;
     throw new SandboxError(INDEX_DAMAGED, `${this.options.name}已损坏，将改名保留并重新建立，请重新添加其中的内容`);
   }
