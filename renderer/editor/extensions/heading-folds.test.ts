@@ -56,3 +56,9 @@ test.each([
   const { main } = folded().update({ selection, userEvent: 'select.pointer' }).state.selection;
   expect([main.anchor, main.head]).toEqual(selected);
 });
+
+test('the last words of hidden text are shown when they are found', () => {
+  const found = { anchor: HEADING_END + 1, head: SECTION_END };
+  expect(foldedRanges(folded().update({ selection: found }).state).size).toBe(0);
+  expect(foldedRanges(folded().update({ selection: { anchor: 0, head: DOC.length } }).state).size).toBe(1);
+});
