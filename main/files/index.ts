@@ -30,6 +30,7 @@ export {
 export { BookRecord } from './book-record';
 export {
   detectWorkspaceMode,
+  findBookMark,
   isIgnoredVaultFolder,
   listWorkspaceBooks,
   resolveBookRoot,

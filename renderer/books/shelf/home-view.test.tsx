@@ -117,6 +117,7 @@ test('the focus that goes with a book goes to the next one', async () => {
 test.each([
   [{ missingVaultPath: '/移动硬盘/书库' }, '/移动硬盘/书库'],
   [{ missingBookPaths: ['/移动硬盘/长夜'] }, '《长夜》'],
+  [{ maskedVault: { path: '/书库', bookMark: 'AGENTS.md' } }, '「AGENTS.md」'],
 ])('a shelf without %o does not call itself empty', async (missing, named) => {
   await act(() => useWorkspaceStore.setState({ bookshelfCatalog: { ...shelf(), ...missing } }));
   expect(document.querySelector('.home')!.textContent).toContain(named);
