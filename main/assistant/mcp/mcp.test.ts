@@ -111,6 +111,9 @@ test('an agent finds the tools, uses them, and the writer sees which', async () 
       { tool: 'book_read_file', status: 'error', detail: '找不到指定文件: 设定/无.md' },
     ],
   });
+  // As Claude Code sends lists.
+  const made = await client.callTool({ name: 'card_create', arguments: { title: '灯', tags: '["雨夜"]' } });
+  expect(JSON.parse(answerOf(made)).card.tags).toEqual(['雨夜']);
 });
 
 test('two calls of one tool at once keep their own results', async () => {

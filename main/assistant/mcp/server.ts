@@ -2,6 +2,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { isPlainObject } from '#shared/values';
+import { givenArguments } from '../../tool-arguments';
 import { BOOK_MCP_TOOLS, executeBookMcpTool, type ToolExecutionContext } from '../tools';
 
 const MAX_BODY_BYTES = 512 * 1024;
@@ -133,7 +134,7 @@ export class McpHttpServer {
   async #callTool(grant: IssuedGrant, params: unknown) {
     const call = isPlainObject(params) ? params : {};
     const name = typeof call.name === 'string' ? call.name : '';
-    const args = isPlainObject(call.arguments) ? call.arguments : {};
+    const args = givenArguments(call.arguments, BOOK_MCP_TOOLS.find((tool) => tool.name === name)?.inputSchema);
     const ended = this.onToolCall(name, args);
     try {
       const context = grant.getContext();

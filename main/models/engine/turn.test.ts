@@ -107,8 +107,9 @@ test.each(PROTOCOLS)(
   },
 );
 
-test('an argument that is null counts as not given', async () => {
-  const properties = { path: { type: 'string' }, text: { type: 'string' }, limit: { type: 'integer' } };
+test('an argument that is null counts as not given, and a list is read also when it is written as a text', async () => {
+  const list = { type: 'array', items: { type: 'object' } };
+  const properties = { path: { type: 'string' }, text: { type: 'string' }, limit: { type: 'integer' }, list };
   const execute = vi.fn();
   const { toolTable, toolContext } = tools(execute);
   const offered = toolTable!.tools.map((tool) => ({ ...tool, inputSchema: { ...inputSchema, properties } }));
@@ -116,10 +117,13 @@ test('an argument that is null counts as not given', async () => {
     toolCalls: [
       { name: 'read', args: { path: '甲', text: null, limit: null } },
       { name: 'read', args: { path: null } },
+      { name: 'write', args: { path: '["乙"]', limit: '3', list: '[{"id":"1"}]' } },
+      { name: 'write', args: JSON.stringify('{"path":"丙"}') },
     ],
   });
   const { log } = await run({ toolContext, toolTable: { ...toolTable!, tools: offered } });
-  expect(execute.mock.calls.map(([, , args]) => args)).toEqual([{ path: '甲' }]);
+  const all = [{ path: '甲' }, { path: '["乙"]', limit: 3, list: [{ id: '1' }] }, { path: '丙' }];
+  expect(execute.mock.calls.map(([, , args]) => args)).toEqual(all);
   expect(log).toContainEqual(expect.stringContaining('error read read undefined 工具参数无效'));
 });
 

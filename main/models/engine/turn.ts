@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { Ajv, type ValidateFunction } from 'ajv';
 import type { ToolStep } from '#shared/records/assistant';
-import { isPlainObject, withoutUndefined } from '#shared/values';
+import { withoutUndefined } from '#shared/values';
+import { givenArguments } from '../../tool-arguments';
 import { unlessAborted } from '../../unless-aborted';
 import type { Answer, Message, ToolCall, ToolResult } from './answer';
 import { askModel, wellFormed } from './client';
@@ -114,7 +115,9 @@ async function runTool<Context>(
   { toolTable, toolContext, signal, onToolStep }: EngineTurnOptions<Context>,
 ): Promise<ToolResult> {
   const { id, name } = call;
-  const args = givenArguments(call.args);
+  const tool = offered.find((candidate) => candidate.name === name);
+  // Of a null, the check would make an empty text or 0, and so empty a file.
+  const args = givenArguments(call.args, tool?.inputSchema);
   const { label, targetPath } = toolTable?.getToolDisplayMeta(name, args) ?? { label: name };
   const step: ToolStep = withoutUndefined({
     id: stepId,
@@ -129,7 +132,6 @@ async function runTool<Context>(
     onToolStep?.({ ...step, durationMs: Math.round(performance.now() - started), ...ending });
   const result = { type: 'tool-result', toolCallId: id, toolName: name } as const;
   try {
-    const tool = offered.find((candidate) => candidate.name === name);
     if (!tool) throw new Error(`未知工具: ${name}`);
     if (call.args === undefined) throw new Error('工具参数不是有效的 JSON。内容太长时会被截断，请分几次写');
     checkArguments(tool, args);
@@ -149,10 +151,6 @@ function toolErrorMessage(error: unknown): string {
   const { message, code } = error instanceof Error ? (error as Error & { code?: unknown }) : { message: String(error) };
   return typeof code === 'string' && !message.includes(code) ? `${code}: ${message}` : message;
 }
-
-/** Models write null for what they leave out. The check would make an empty text or 0 of it, and so empty a file. */
-const givenArguments = (args: unknown): Record<string, unknown> =>
-  isPlainObject(args) ? Object.fromEntries(Object.entries(args).filter(([, value]) => value !== null)) : {};
 
 // Models often write numbers as text.
 const schemas = new Ajv({ strict: false, coerceTypes: true });

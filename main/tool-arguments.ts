@@ -1,0 +1,25 @@
+import { isPlainObject } from '#shared/values';
+import { attempt } from './attempt';
+
+interface Schema {
+  type?: string;
+  properties?: Record<string, Schema>;
+  items?: Schema;
+}
+
+/**
+ * The arguments of a tool call as the tool's JSON schema means them. Models write null for what they leave out. Many
+ * write a list, a record or a number as a text, and so does Claude Code on the way to a server.
+ */
+export function givenArguments(given: unknown, schema: Schema = {}): Record<string, unknown> {
+  const args = unquoted(given, schema);
+  return isPlainObject(args) ? Object.fromEntries(Object.entries(args).filter(([, value]) => value !== null)) : {};
+}
+
+function unquoted(given: unknown, { type = 'string', properties = {}, items }: Schema = {}): unknown {
+  const isQuoted = typeof given === 'string' && type !== 'string';
+  const value: unknown = isQuoted ? (attempt(() => JSON.parse(given)) ?? given) : given;
+  if (Array.isArray(value)) return value.map((each) => unquoted(each, items));
+  if (!isPlainObject(value)) return value;
+  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, unquoted(each, properties[name])]));
+}
