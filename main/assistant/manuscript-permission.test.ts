@@ -71,8 +71,10 @@ test('a vault that fails refuses new permissions, and takes none away', async ()
   const store = await open();
   await store.setBookAllowed('/a', true);
   const failing = { ...vault, set: () => Promise.reject(new Error('locked')) };
-  await expect((await open(failing)).setBookAllowed('/b', true)).rejects.toMatchObject({
+  const book = entry();
+  await expect(applyEntryManuscriptPermission(book, true, 'book', await open(failing))).rejects.toMatchObject({
     code: 'PERMISSION_EPOCH_WRITE_FAILED',
   });
+  expect(book.sessionManuscriptWriteAllowed).toBe(false);
   expect(store.isBookAllowed('/a')).toBe(true);
 });

@@ -21,8 +21,10 @@ export async function applyEntryManuscriptPermission(
   store: ManuscriptPermissionStore,
 ): Promise<void> {
   if (!entry.bookRoot) throw new SandboxError('NO_BOOK_SELECTED', '当前未绑定作品目录，无法配置正文编辑权限');
-  entry.sessionManuscriptWriteAllowed = enabled;
+  // What is withdrawn ends at once. What cannot be remembered is not allowed for the conversation either.
+  entry.sessionManuscriptWriteAllowed &&= enabled;
   if (!enabled || scope === 'book') await store.setBookAllowed(entry.bookRoot, enabled);
+  entry.sessionManuscriptWriteAllowed = enabled;
 }
 
 export function getManuscriptEditPermissionState(
