@@ -18,6 +18,12 @@ export const textOf = (value: unknown): string =>
 /** A model's text may be cut within a character. A file can't hold half of one. */
 const HALF_CHARACTERS = /\p{Surrogate}/gu;
 
+/** A text that will stand in a document. Some models write \n for each line break. */
+export function proseOf(value: unknown): string {
+  const text = textOf(value);
+  return text.includes('\n') ? text : text.replace(/(\\r)?\\n/g, '\n');
+}
+
 export const trimmed = (value: unknown): string => textOf(value).trim();
 
 /** As `trimmed`, but an empty text counts as not given. */
@@ -53,5 +59,5 @@ export function contentOf(args: Args, name: string): string {
   if (!['string', 'number', 'boolean'].includes(typeof args[name])) {
     throw new SandboxError('INVALID_CONTENT', `参数 ${name} 缺失或不是文本，文件没有改动`);
   }
-  return textOf(args[name]);
+  return proseOf(args[name]);
 }

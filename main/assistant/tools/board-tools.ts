@@ -9,7 +9,7 @@ import { attempt } from '../../attempt';
 import { BOARD_REL_PATH, type VaultBookAdapter } from '../../book';
 import { messageOf } from '../../errors';
 import { isStrictlyInside, realPath } from '../../files';
-import { type Args, clamped, givenText, required, stringOnly, type Tool, textList, trimmed } from './arguments';
+import { type Args, clamped, givenText, proseOf, required, type Tool, textList, trimmed } from './arguments';
 import { changesBook, inBook } from './book-tools';
 import { assertStillAsRead, finishBookWrite, type InBook, noteRead } from './writes';
 
@@ -138,7 +138,7 @@ function assertCardAsRead(ctx: InBook, id: string): void {
 
 /** The fields that were given with the right type. The others keep their value, or get their default. */
 const cardFields = ({ content, color, tags, pinnedTop }: Args): Partial<CardInput> => ({
-  content: stringOnly(content),
+  content: typeof content === 'string' ? proseOf(content) : undefined,
   color: isBookCardColor(color) ? color : undefined,
   tags: textList(tags),
   pinnedTop: booleanOnly(pinnedTop),

@@ -1,6 +1,6 @@
 import { AGENTS_FILENAME } from '#shared/book-folder';
 import { pathInBook } from '../book-path';
-import { type Args, contentOf, required, type Tool, textOf, trimmed } from './arguments';
+import { type Args, contentOf, proseOf, required, type Tool, textOf, trimmed } from './arguments';
 import { listFilesForModel } from './file-list';
 import {
   assertHeardOf,
@@ -85,7 +85,7 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
     adapter.readLog(typeof limitEntries === 'number' ? { limitEntries } : {}),
   ),
   log_append: changesBook((ctx, { title, content }) => {
-    const { entry, snapshot } = ctx.adapter.appendLog({ title: textOf(title), content: textOf(content) });
+    const { entry, snapshot } = ctx.adapter.appendLog({ title: textOf(title), content: proseOf(content) });
     return finishBookWrite(ctx, snapshot, '', `追加创作日志 · ${trimmed(title)}`, { entry });
   }),
 };

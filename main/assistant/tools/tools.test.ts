@@ -143,9 +143,9 @@ describe('a write', () => {
     const onWriteSnapshot = () => {
       throw new Error('磁盘已满');
     };
-    const result = await run('book_write_file', { path: '人物/a.md', content: '半\ud83d' }, { onWriteSnapshot });
+    const result = await run('book_write_file', { path: '人物/a.md', content: '一\\n半\ud83d' }, { onWriteSnapshot });
     expect(result).toMatchObject({ ok: true, changeId: 'c1', checkpointCommitFailed: true });
-    expect(text('人物/a.md')).toBe('半\ufffd');
+    expect(text('人物/a.md')).toBe('一\n半\ufffd');
     await expect(run('memory_write', { text: '记' }, { onWriteSnapshot })).rejects.toThrow('磁盘已满');
   });
 
