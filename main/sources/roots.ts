@@ -18,6 +18,7 @@ import {
   assertNoSymlinkInChain,
   isSameOrInside,
   isStrictlyInside,
+  pathAsNamed,
   type RealPath,
   realPath,
   samePathString,
@@ -132,7 +133,7 @@ export function resolveContainedPath(
   relPath: unknown,
   expectedKind?: 'file' | 'dir',
 ): ContainedTarget {
-  const path = assertSafeRelSubPath(relPath);
+  const path = pathAsNamed(realRoot, assertSafeRelSubPath(relPath));
   if (!path) {
     if (expectedKind === 'file') throw new Error('请提供有效的文件相对路径');
     return { realTarget: realRoot, relPosix: '' };

@@ -1,4 +1,5 @@
 import { AGENTS_FILENAME } from '#shared/book-folder';
+import { pathAsNamed } from '../../files';
 import { pathInBook } from '../book-path';
 import { type Args, contentOf, proseOf, required, type Tool, textOf, trimmed } from './arguments';
 import { listFilesForModel } from './file-list';
@@ -91,7 +92,7 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
 };
 
 const pathOf = ({ adapter, openDocumentPath }: InBook, { path }: Args) =>
-  pathInBook(adapter.bookRoot, textOf(path), openDocumentPath);
+  pathAsNamed(adapter.bookRoot, pathInBook(adapter.bookRoot, textOf(path), openDocumentPath));
 
 const writeMemory = changesBook((ctx, { text, summary }) => {
   assertStillAsRead(ctx, AGENTS_FILENAME);
