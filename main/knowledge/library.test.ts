@@ -13,6 +13,8 @@ import { externalReferences } from './shelf/external-process';
 import { ReferenceShelf } from './shelf/shelf';
 import { ImportedWorks } from './shelf/works';
 
+vi.mock('better-sqlite3', { spy: true });
+
 let home: string;
 let root: string;
 let path: string;
@@ -384,4 +386,13 @@ test('a damaged index is put aside and begun anew', async () => {
   await folders.setAside();
   expect(knowledge.listMounts(null)).toEqual([]);
   expect((await mount()).docCount).toBe(2);
+});
+
+test('who has lost the database to a virus guard reads so, and nothing about the rights of a folder', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const gone = 'Could not locate the bindings file. Tried:\n → /node_modules/better-sqlite3/build/better_sqlite3.node';
+  vi.mocked(Database).mockImplementationOnce(function open() {
+    throw new Error(gone);
+  } as never);
+  await expect(shelf.listOverview()).rejects.toThrow('杀毒软件');
 });

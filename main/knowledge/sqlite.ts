@@ -2,7 +2,15 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import Database from 'better-sqlite3';
 import { attempt } from '../attempt';
-import { isDatabaseDamage, isReadOnly, messageOf, SandboxError, serviceUnavailable } from '../errors';
+import {
+  isDatabaseDamage,
+  isDatabaseGone,
+  isDiskFull,
+  isReadOnly,
+  messageOf,
+  SandboxError,
+  serviceUnavailable,
+} from '../errors';
 import { asideName, rename } from '../files';
 
 export type Db = Database.Database;
@@ -63,8 +71,7 @@ export class RebuildableDatabase {
       attempt(() => db?.close());
       if (isDatabaseDamage(error)) throw error;
       console.error(`[Quilvane] ${this.path} cannot be opened:`, error);
-      const isFull = (error as { code?: unknown }).code === 'SQLITE_FULL';
-      throw isFull
+      throw isDiskFull(error) || isDatabaseGone(error)
         ? new SandboxError('SERVICE_UNAVAILABLE', messageOf(error as Error))
         : serviceUnavailable(this.options.name);
     }
