@@ -10,3 +10,8 @@ export async function decodeBufferSmart(bytes: Buffer): Promise<string> {
   const { encoding } = detect(bytes.subarray(0, DETECTOR_SAMPLE_BYTES));
   return new TextDecoder(encoding && /big5/i.test(encoding) ? 'big5' : 'gb18030').decode(bytes);
 }
+
+/** Pictures that are part of a file, as Google Docs and web clippers save them. They are far longer than its words. */
+const EMBEDDED_FILES = /data:[\w/+.-]+;base64,[\w+/=]+/g;
+
+export const decodeMarkdown = async (bytes: Buffer) => (await decodeBufferSmart(bytes)).replace(EMBEDDED_FILES, '');

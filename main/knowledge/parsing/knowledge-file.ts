@@ -6,7 +6,7 @@ import { parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { normalizeLineEnds } from '#shared/text/line-ends';
 import { trimmedText } from '#shared/values';
 import { LONG_WORK_WINDOW, type PassageChunk, passageChunks, type SourceParagraph, type WindowSize } from '../passages';
-import { decodeBufferSmart } from './decode';
+import { decodeBufferSmart, decodeMarkdown } from './decode';
 import { parseDocxBuffer } from './docx';
 import { importEpubBuffer } from './epub';
 import { linesOf, type ParsedVolume, splitPlainTextToVolumes } from './volumes';
@@ -106,7 +106,7 @@ export async function parseKbFile(file: KbFileMeta, bytes: Buffer): Promise<Pars
 
 const READERS: Record<KbDocFormat, (bytes: Buffer, baseName: string) => Promise<Content>> = {
   async md(bytes, baseName) {
-    const { frontmatter, body } = parseSimpleFrontmatter(await decodeBufferSmart(bytes));
+    const { frontmatter, body } = parseSimpleFrontmatter(await decodeMarkdown(bytes));
     const lines = linesOf(body);
     const headings = lines.map((line) => (headingOf(line) ?? '').replace(/(?<!\s)\s+#+$/, '')).filter(Boolean);
     const title = trimmedText(frontmatter.title) ?? headings[0] ?? baseName;

@@ -331,6 +331,8 @@ describe('knowledge files', () => {
     const long = await parse('甲.txt', `开头\n第一章\n${'雨'.repeat(24_000)}\n第二章\n完`);
     expect(long).toMatchObject({ docKind: 'long_work', fullText: '', headings: ['第一章', '第二章'], title: '甲' });
     expect((await parse('甲.md', '雨'.repeat(24_000)))?.docKind).toBe('note');
+    const withPicture = await parse('甲.md', `雨\n![照片](data:image/png;base64,${'A+/'.repeat(10_000)}=)`);
+    expect(withPicture).toMatchObject({ docKind: 'note', fullText: '雨\n![照片]()' });
   });
 
   test.each(['甲.md', '甲.txt', '甲.canvas'])('%s without text is nothing', async (relPath) => {

@@ -4,7 +4,7 @@ import { cleanMarkdownForPureCopy } from '#shared/text/clean-text';
 import { parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { trimmedText } from '#shared/values';
 import { MAX_REFERENCE_FILE_BYTES } from '../../sources';
-import { decodeBufferSmart } from './decode';
+import { decodeBufferSmart, decodeMarkdown } from './decode';
 import { importEpubBuffer } from './epub';
 import { addParagraph, linesOf, newVolume, type ParsedReferenceWork, splitPlainTextToVolumes, workOf } from './volumes';
 
@@ -39,7 +39,7 @@ async function importPlainText(bytes: Buffer, title: string): Promise<ParsedRefe
 }
 
 export async function importMarkdownBuffer(bytes: Buffer, fallbackTitle: string): Promise<ParsedReferenceWork> {
-  const { frontmatter, body } = parseSimpleFrontmatter(await decodeBufferSmart(bytes));
+  const { frontmatter, body } = parseSimpleFrontmatter(await decodeMarkdown(bytes));
   const givenTitle = trimmedText(frontmatter.title);
   let title = givenTitle ?? fallbackTitle;
   let chapter: string | null = null;
