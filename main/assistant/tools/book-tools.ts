@@ -66,9 +66,7 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
   skill_read({ readSkillFile }, { skillId, filePath }) {
     const id = required(skillId, '缺少 skillId');
     // The prompt names the copies that agents read, and many skills write their links with "./".
-    const path = trimmed(filePath)
-      .replace(`.agents/skills/${id}/`, '')
-      .replace(/^(\.\/)+/, '');
+    const path = fromHere(trimmed(filePath).replace(`.agents/skills/${id}/`, ''));
     return readSkillFile(id, path || undefined);
   },
 
@@ -92,7 +90,10 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
 };
 
 const pathOf = ({ adapter, openDocumentPath }: InBook, { path }: Args) =>
-  pathAsNamed(adapter.bookRoot, pathInBook(adapter.bookRoot, textOf(path), openDocumentPath));
+  pathAsNamed(adapter.bookRoot, pathInBook(adapter.bookRoot, fromHere(textOf(path)), openDocumentPath));
+
+/** Models often begin a path with "./", as in a terminal. */
+const fromHere = (path: string) => path.replace(/^(\.\/)+/, '');
 
 const writeMemory = changesBook((ctx, { text, summary }) => {
   assertStillAsRead(ctx, AGENTS_FILENAME);

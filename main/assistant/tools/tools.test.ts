@@ -306,7 +306,7 @@ test('a note that the writer has made or changed since the question is not repla
     run('book_write_file', { path: '人物/阿葵.md', content: '新' }, { begunAt: Date.now() - 60_000 });
   await expect(newNote()).rejects.toMatchObject({ code: 'EXISTS_UNREAD' });
   expect(text('人物/阿葵.md')).toBe('作者刚写的');
-  await run('book_read_file', { path: '人物/阿葵.md' });
+  await run('book_read_file', { path: './人物/阿葵.md' });
   for (let time = 0; time < 2; time++) expect(await newNote()).toMatchObject({ ok: true });
 });
 
