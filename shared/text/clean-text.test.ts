@@ -74,9 +74,13 @@ describe('front matter', () => {
     expect(cpuTime() - start).toBeLessThan(1000);
   });
 
-  test.each(['正文\n---\na: b\n---\n', '---\n---\n正文', '---\n没有结尾'])('is absent from %j', (text) =>
-    expect(parseSimpleFrontmatter(text)).toEqual({ frontmatter: {}, body: text }),
-  );
+  test.each([
+    '正文\n---\na: b\n---\n',
+    '---\n---\n正文',
+    '---\n没有结尾',
+    '---\n\n12:30，他走了。\n---\n正文',
+    '---\n他说：“走。”\n---\n正文',
+  ])('is absent from %j', (text) => expect(parseSimpleFrontmatter(text)).toEqual({ frontmatter: {}, body: text }));
 
   test('tells the other names of a note', () => {
     const text = '---\nalias: 乙\naliases: [甲, 乙]\n  alias: 丙\nALIAS:\n  - 丁\n---\n';

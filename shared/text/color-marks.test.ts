@@ -59,7 +59,7 @@ describe('painting a range', () => {
   });
 
   test('takes an opening rule for front matter only when it closes within 80 lines', () => {
-    const doc = (lines: number) => `---\n${'x\n'.repeat(lines - 2)}---`;
+    const doc = (lines: number) => `---\n${'x:\n'.repeat(lines - 2)}---`;
     expect(applyInlineColorToRange(doc(80), 4, 5, 'red').changed).toBe(false);
     expect(applyInlineColorToRange(doc(81), 4, 5, 'red').changed).toBe(true);
   });

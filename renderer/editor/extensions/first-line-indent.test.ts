@@ -12,7 +12,7 @@ test('paragraphs are indented, and nothing else', () => {
     ...['- item', '+ item', '1. item', '12) item', '> quote', '| a | b |', '%% note %%', '<!-- c -->'],
     ...['***', '- - -', '_ _ _', '---', '## 题', '#', '\u3000\u3000甲', '```js', '码', '```', ' ~~~'],
   ];
-  const doc = ['---', '名', '---', ...paragraphs, ...others, '码'].join('\n');
+  const doc = ['---', '名: 雨', '---', ...paragraphs, ...others, '码'].join('\n');
   const view = new EditorView({ doc, extensions: [manuscriptLanguage(), firstLineIndent] });
   forceParsing(view, doc.length, 5000);
   const indented = [...view.contentDOM.querySelectorAll('.qv-cm-indent-line')].map((line) => line.textContent);

@@ -47,5 +47,6 @@ test.each([
   ['‸[[甲|乙]]', '[[甲|乙]]'],
   ['---\ntitle: **a**\n---\n**正**文‸', '\n正文'],
   ['---\ntitle: **a**\n---‸', '---\ntitle: **a**\n---'],
-  [`---\n${'x\n'.repeat(79)}---\n正文‸`, `---\n${'x\n'.repeat(79)}---\n正文`],
+  [`---\n${'x:\n'.repeat(79)}---\n正文‸`, `---\n${'x:\n'.repeat(79)}---\n正文`],
+  ['---\n他走了。\n---\n正文‸', '---\n他走了。\n---\n正文'],
 ])('%j shows %j', (text, shown) => expect(preview(text)).toBe(shown));
