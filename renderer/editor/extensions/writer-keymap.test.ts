@@ -1,4 +1,4 @@
-import { defaultKeymap } from '@codemirror/commands';
+import { defaultKeymap, indentWithTab } from '@codemirror/commands';
 import { selectSelectionMatches } from '@codemirror/search';
 import { EditorState, type Transaction } from '@codemirror/state';
 import { type EditorView, keymap } from '@codemirror/view';
@@ -18,7 +18,7 @@ class Editor {
       selection: { anchor: before.length, head: before.length + (rest.length > 1 ? rest[0]!.length : 0) },
       extensions: [
         writerKeymap(),
-        keymap.of(defaultKeymap),
+        keymap.of([...defaultKeymap, indentWithTab]),
         manuscriptLanguage(),
         EditorState.allowMultipleSelections.of(true),
       ],
@@ -72,6 +72,7 @@ test.each([
   [`${front}# ‸题`, 'ArrowLeft', `${front}# ‸题`],
   ['前\n# ‸题', 'Mod-ArrowLeft', '前‸\n# 题'],
   ['# 标题‸', 'Home', '# ‸标题'],
+  ['# 标题‸', 'Tab', '# 标题‸'],
   ['前‸\n### 题', 'Delete', '前‸题'],
   ['前‸\n### 题', 'Mod-Delete', '前‸题'],
   ['‸\n# 题', 'Delete', '‸# 题'],
