@@ -42,6 +42,7 @@ test.each([
 
 test.each([
   ['\u3000\u3000##', '## '],
+  ['    #', '# '],
   ['\u3000\u3000甲#', '\u3000\u3000甲# '],
 ])('a blank typed behind %j makes %j', (doc, expected) => {
   const state = EditorState.create({ doc, extensions: headingWithoutIndent });
