@@ -1,9 +1,10 @@
 import { cutText } from '#shared/text/cut';
+import { frontMatterEnd } from '#shared/text/front-matter';
 
 /** The beginning of a document as plain text on one line. */
 export function extractDocSummarySnippet(markdown: string, maxChars = 180): string {
   const text = markdown
-    .replace(/^---\r?\n(?:[\s\S]*?\r?\n)?---(?:\r?\n|$)/, '')
+    .slice(frontMatterEnd(markdown))
     .split('\n')
     .map(withoutMarks)
     .filter(Boolean)
