@@ -1,9 +1,14 @@
 // @vitest-environment happy-dom
-import { type Completion, CompletionContext, type CompletionResult } from '@codemirror/autocomplete';
-import { EditorView } from '@codemirror/view';
+import {
+  type Completion,
+  CompletionContext,
+  type CompletionResult,
+  currentCompletions,
+} from '@codemirror/autocomplete';
+import { EditorView, runScopeHandlers } from '@codemirror/view';
 import { expect, test } from 'vitest';
 import type { BookNote } from '#shared/records/book';
-import { wikiLinkSource } from './wiki-link-completion';
+import { wikiLinkCompletionExtension, wikiLinkSource } from './wiki-link-completion';
 
 const note = (bookRelPath: string, name: string, title = name): BookNote => {
   const more = { kind: 'character', aliases: [], summary: '', outgoingLinks: [] } as const;
@@ -29,4 +34,14 @@ test.each([
   );
   const { head } = view.state.selection.main;
   expect(`${view.state.sliceDoc(0, head)}|${view.state.sliceDoc(head)}`).toBe(expected);
+});
+
+test('Escape is used up only when there are notes to choose from', async () => {
+  const view = new EditorView({ extensions: wikiLinkCompletionExtension(() => notes) });
+  const pressEscape = () => runScopeHandlers(view, new KeyboardEvent('keydown', { key: 'Escape' }), 'editor');
+  view.dispatch({ ...view.state.replaceSelection('见[['), userEvent: 'input.type' });
+  expect(pressEscape()).toBe(false);
+  view.dispatch({ ...view.state.replaceSelection('张'), userEvent: 'input.type' });
+  await expect.poll(() => currentCompletions(view.state)).toHaveLength(1);
+  expect(pressEscape()).toBe(true);
 });
