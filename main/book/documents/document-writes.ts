@@ -42,7 +42,7 @@ export function writeVaultMaterialFile(
 ): WriteSnapshot {
   const target = resolveVaultWritableTarget(bookRoot, relPath, options);
   if (!isPlainText(content) || content.length > MAX_WRITE_CHARS) {
-    throw new SandboxError('INVALID_CONTENT', `文件内容无效或超过 ${MAX_WRITE_CHARS} 字`);
+    throw new SandboxError('INVALID_CONTENT', `${target.canonicalRel} 的内容无效或超过 ${MAX_WRITE_CHARS} 字`);
   }
   return replace(bookRoot, target, readIfThere(target), content, options);
 }
