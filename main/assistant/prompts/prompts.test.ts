@@ -83,8 +83,9 @@ test('a long document is shown in whole lines around the cursor', () => {
 });
 
 test('the prompt of a turn puts everything before the writer’s text', () => {
-  for (const name of ['甲', '乙', '丙', '丁']) write(`人物/${name}.md`, name.repeat(6000));
-  const mentions = ['人物\\甲.md', '人物/甲.md', '人物/没有.md', '../x.md', '人物/乙.md', '人物/丙.md', '人物/丁.md'];
+  const names = ['甲', '乙', '丙', '丁', '戊'];
+  for (const name of names) write(`人物/${name}.md`, name.repeat(6000));
+  const mentions = ['人物\\甲.md', '人物/没有.md', '../x.md', ...names.map((name) => `人物/${name}.md`)];
   const attachments = [
     { relPath: '正文/1.md', startLine: 2, endLine: 3, text: '选中' },
     { relPath: '参考书架', startLine: 0, endLine: 0, text: ' ' },
@@ -105,13 +106,15 @@ test('the prompt of a turn puts everything before the writer’s text', () => {
     '【当前打开文档：正文/ 1  .md (L41-42 · 未保存缓冲区)】\na\nb',
   ]);
   const cut = (chars: number) => `（以上只是开头 ${chars} 字，其余没有附上）`;
-  expect(sections.slice(4, 8).map((section) => section.replace(/(.)\1{1000,}/, ({ length }) => `${length}`))).toEqual([
+  expect(sections.slice(4, 10).map((section) => section.replace(/(.)\1{1000,}/, ({ length }) => `${length}`))).toEqual([
     `【@提及文件：人物/甲.md】\n4000\n${cut(4000)}`,
     `【@提及文件：人物/乙.md】\n4000\n${cut(4000)}`,
     `【@提及文件：人物/丙.md】\n4000\n${cut(4000)}`,
     `【@提及文件：人物/丁.md】\n2000\n${cut(2000)}`,
+    '【@提及文件：人物/戊.md】',
+    cut(0),
   ]);
-  expect(sections.slice(8)).toEqual([
+  expect(sections.slice(10)).toEqual([
     '【引用选区：正文/1.md:L2-3】\n选中',
     ...['q0', 'q1', 'q2', 'q3', 'q4', 'q5', 'q6'].map((name) => `【引用选区：${name}】\nx`),
     '问',

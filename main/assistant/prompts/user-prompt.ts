@@ -49,13 +49,12 @@ function mentionSections(adapter: Adapter, mentions: unknown, shown: Map<string,
   const sections: string[] = [];
   let budget = MAX_ALL_MENTIONS_CHARS;
   for (const mentioned of mentionedPaths(mentions)) {
-    if (budget <= 0) break;
     const file = attempt(() => adapter.readBookFile(mentioned));
     if (!file?.content) continue;
     const max = Math.min(MAX_EXCERPT_CHARS, budget);
     sections.push(`【@提及文件：${file.path}】\n${beginningOf(file.content, max)}`);
     const known = cutText(file.text, max);
-    if (file.existed && known.length >= (shown.get(file.path) ?? '').length) shown.set(file.path, known);
+    if (file.existed && known.length > (shown.get(file.path) ?? '').length) shown.set(file.path, known);
     budget -= Math.min(file.content.length, max);
   }
   return sections;
