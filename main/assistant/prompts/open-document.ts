@@ -56,7 +56,7 @@ export function openDocumentSection(document: ActiveDocumentPayload | undefined)
   if (!document || !path) return '';
   const { excerpt, startLine, endLine, isPart } = excerptOf(document);
   // A new chapter is what the writer means by "this chapter".
-  if (!excerpt.trim()) return `【当前打开文档：${path}（还是空白）】`;
+  if (!excerpt.trim() && !isPart) return `【当前打开文档：${path}（还是空白）】`;
   const first = Number.isFinite(document.startLine) ? Math.trunc(document.startLine!) : 1;
   const shift = Math.max(first, 1) - 1;
   const unsaved = document.dirty ? ' · 未保存缓冲区' : '';

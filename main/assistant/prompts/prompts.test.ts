@@ -74,6 +74,8 @@ test('a long document is shown in whole lines around the cursor', () => {
   expect(buildUserTurnPrompt(null, { text: '写这一章', activeDocument: newChapter }, [])).toBe(
     '【当前打开文档：正文/2.md（还是空白）】\n\n写这一章',
   );
+  const longParagraph = { relPath: '正文/3.md', content: `${'字'.repeat(3500)}\n`, cursorLine: 2, dirty: false };
+  expect(buildUserTurnPrompt(null, { text: '这章怎么样', activeDocument: longParagraph }, [])).not.toContain('空白');
   expect(buildActiveDocumentExcerpt('a\nb', undefined)).toEqual({
     excerpt: 'a\nb',
     startLine: 1,
