@@ -38,7 +38,7 @@ export class VaultBookAdapter {
   listFirstMaterials = (max: number) => listFirstMaterials(this.bookRoot, max);
   listChapters = () => listVaultChapters(this.bookRoot);
   listWorkspaceFiles = () => ({ materials: this.listMaterials(), chapters: this.listChapters() });
-  readBookFile = (relPath: string) => readVaultBookFile(this.bookRoot, relPath);
+  readBookFile = (relPath: string, isNamed?: boolean) => readVaultBookFile(this.bookRoot, relPath, isNamed);
   writeMaterialFile = (relPath: string, content: string, options?: WriteOptions) =>
     writeVaultMaterialFile(this.bookRoot, relPath, content, options);
   patchMaterialFile = (relPath: string, target: string, replacement: string, options?: WriteOptions) =>

@@ -39,7 +39,7 @@ export function buildUserTurnPrompt(
 
 function noteOpenDocument(adapter: Adapter, document: ActiveDocumentPayload, shown: Map<string, string>): void {
   const { relPath } = document;
-  const file = attempt(() => adapter.readBookFile(pathInBook(adapter.bookRoot, relPath, relPath)));
+  const file = attempt(() => adapter.readBookFile(pathInBook(adapter.bookRoot, relPath, relPath), true));
   if (!file?.existed) return;
   const { excerpt } = excerptOf(document);
   shown.set(file.path, excerpt === normalizeLineEnds(file.text) ? file.text : excerpt);
@@ -49,12 +49,12 @@ function mentionSections(adapter: Adapter, mentions: unknown, shown: Map<string,
   const sections: string[] = [];
   let budget = MAX_ALL_MENTIONS_CHARS;
   for (const mentioned of mentionedPaths(mentions)) {
-    const file = attempt(() => adapter.readBookFile(mentioned));
+    const file = attempt(() => adapter.readBookFile(mentioned, true));
     if (!file?.content) continue;
     const max = Math.min(MAX_EXCERPT_CHARS, budget);
     sections.push(`【@提及文件：${file.path}】\n${beginningOf(file.content, max)}`);
     const known = cutText(file.text, max);
-    if (file.existed && known.length > (shown.get(file.path) ?? '').length) shown.set(file.path, known);
+    if (file.existed && known.length >= (shown.get(file.path) ?? '').length) shown.set(file.path, known);
     budget -= Math.min(file.content.length, max);
   }
   return sections;

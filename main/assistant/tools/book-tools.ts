@@ -35,7 +35,8 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
   book_list_files: inBook(({ adapter, openDocumentPath }) => listFilesForModel(adapter, openDocumentPath)),
   book_read_file: inBook((ctx, args) => {
     // Sent once: a model gets all that it has read again with each of its further steps.
-    const { text, ...file } = ctx.adapter.readBookFile(pathOf(ctx, args));
+    const path = pathOf(ctx, args);
+    const { text, ...file } = ctx.adapter.readBookFile(path, ctx.textsRead.has(path));
     if (file.existed && !file.truncated) ctx.textsRead.set(file.path, text);
     return file;
   }),
