@@ -86,12 +86,14 @@ test('the question leaves the draft when the conversation shows it, long before 
   expect(draft()).toMatchObject({ draftPrompt: '再问', mentions: [] });
 });
 
-test('a refused question stays in the draft', async () => {
+test('a refused question stays in the draft as it was typed, also a command with a wide “／”', async () => {
   bridge.back['assistant:send'] = () => {
     throw new Error('正在生成回复');
   };
+  draft().setDraftPrompt('／search 灯塔');
   expect(await submitDraft(options)).toBe(false);
-  expect(draft().draftPrompt).toBe(' 问 @人物/温伯.md ');
+  expect(bridge.asked.at(-1)!.sent).toMatchObject({ text: '/search 灯塔' });
+  expect(draft().draftPrompt).toBe('／search 灯塔');
   expect(useAssistantStore.getState().errorMessage).toBe('正在生成回复');
 });
 

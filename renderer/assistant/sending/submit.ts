@@ -21,7 +21,8 @@ let isSubmitting = false;
 export async function submitDraft({ includeActiveDoc, untilComposed }: SubmitOptions): Promise<boolean> {
   const { draftPrompt, mentions, attachments } = useAssistantDraftStore.getState();
   const { runtime, send } = useAssistantStore.getState();
-  const text = draftPrompt.trim();
+  // Some input methods type “／”.
+  const text = draftPrompt.trim().replace(/^／/, '/');
   if (!text || runtime?.busy || isSubmitting) return false;
   isSubmitting = true;
   try {
