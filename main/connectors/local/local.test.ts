@@ -236,6 +236,9 @@ describe('a database', () => {
     expect(query(wide(30))).toMatchObject({ rowCount: 1, truncated: true });
     expect(query(wide(100))).toMatchObject({ rowCount: 0, truncated: true });
     expect(query('SELECT 1 AS a; -- and no more').rows).toEqual([{ a: 1 }]);
+    expect(query("SELECT * FROM (SELECT '子' AS name) JOIN (SELECT '父' AS name)").rows).toEqual([
+      { name: '子', 'name:1': '父' },
+    ]);
   });
 
   test('is found in its folder when it is the only one', () => {

@@ -86,12 +86,15 @@ export function querySqliteReadOnly(
   let byteSize = 64;
   let truncated = false;
   try {
-    for (const found of db.prepare(statement).iterate() as Iterable<Row>) {
+    const query = db.prepare(statement).raw();
+    const names = distinctNames(query.columns());
+    for (const values of query.iterate() as Iterable<unknown[]>) {
       truncated = rows.length === most;
       if (truncated) break;
+      const found = Object.fromEntries(names.map((name, at) => [name, values[at]]));
       const isFirst = rows.length === 0;
       if (isFirst) {
-        columns = Object.keys(found).slice(0, MAX_COLUMN_NAMES);
+        columns = names.slice(0, MAX_COLUMN_NAMES);
         byteSize += jsonBytes(columns);
       }
       let row = sanitizeSqliteRow(found, MAX_SQLITE_QUERY_TEXT_CHARS);
@@ -111,6 +114,15 @@ export function querySqliteReadOnly(
     db.close();
   }
   return { connectorId: connector.id, relPath: relPosix, columns, rows, rowCount: rows.length, truncated, byteSize };
+}
+
+/** Joined tables often have a column of the same name. The second becomes `name:1`, as SQLite does it in subqueries. */
+function distinctNames(columns: { name: string }[]): string[] {
+  const names = columns.map(({ name }) => name);
+  return names.map((name, at) => {
+    const before = names.slice(0, at).filter((other) => other === name).length;
+    return before > 0 ? `${name}:${before}` : name;
+  });
 }
 
 function describeTable(
