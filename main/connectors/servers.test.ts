@@ -174,7 +174,7 @@ test('over HTTP, what is no answer is no success', async () => {
     [200, 'application/json', JSON.stringify({ id: 3, result: long }), '外部 MCP 响应超过体积上限（256 KB）'],
     [200, 'text/event-stream', events({ id: 3, result: long }), '外部 MCP 响应超过体积上限（256 KB）'],
     [302, 'text/html', '', '外部 MCP HTTP 请求异常：服务要求转到另一个地址（HTTP 302），出于安全原因不予跟随'],
-    [200, 'text/event-stream', events(progress, { id: 3, result: 'ok' }), null],
+    [200, 'text/event-stream', events(progress, { id: 3, result: 'ok\n\u2028' }), null],
     [200, 'text/plain', events(progress, { id: 3, result: 'ok' }), null],
   ];
   for (const [status, type, answer, error] of cases) {

@@ -138,7 +138,8 @@ function parseJsonOrSsePayload(text: string, expectedId: number): McpMessage | u
 }
 
 function responseIn(line: string): McpMessage | undefined {
-  const data = /^data:\s*(.+)$/.exec(line)?.[1];
+  // Without the flag, U+2028 would end the line, which notes and office programs put into their texts.
+  const data = /^data:\s*(.+)$/s.exec(line)?.[1];
   const message: unknown = data && attempt(() => JSON.parse(data));
   return isAnswer(message) ? message : undefined;
 }
