@@ -134,20 +134,21 @@ test('a program is heard through its log lines, its own requests and characters 
   await expect(listExternalKbTools(answering('() => {}'), { signal })).rejects.toThrow('外部知识库请求已取消');
 });
 
-test('a launcher has time to fetch the server that is connected', async () => {
+test('a launcher has time to fetch the server, also when it is asked', async () => {
   const folder = temporaryFolder();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const listed = [['npx'], ['cmd', 'npx'], ['notes']].map(([name = '', ...more]) => {
+  const asked = [['npx'], ['cmd', 'npx'], ['notes']].map(([name = '', ...more]) => {
     const command = join(folder, name);
     symlinkSync(process.execPath, command);
     const server = answering('(id) => say({ id, ...tools })');
-    return listExternalKbTools({ ...server, command, args: [...server.args!, ...more] }, {});
+    const connector = { ...server, command, args: [...server.args!, ...more] };
+    return queryExternalKbConnector(connector, { toolName: 'find' });
   });
   vi.advanceTimersByTime(60_000);
   vi.useRealTimers();
-  expect(await Promise.allSettled(listed)).toMatchObject([
-    { value: [{ name: 'find' }] },
-    { value: [{ name: 'find' }] },
+  expect(await Promise.allSettled(asked)).toMatchObject([
+    { value: { toolName: 'find' } },
+    { value: { toolName: 'find' } },
     { reason: { message: 'MCP stdio 调用 initialize 超时' } },
   ]);
 });

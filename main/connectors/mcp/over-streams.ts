@@ -27,8 +27,9 @@ const SAFE_STDIO_ENV_KEYS = [
   ...['XDG_CONFIG_HOME', 'XDG_DATA_HOME', 'XDG_CACHE_HOME', 'PATHEXT', 'ProgramFiles', 'ProgramData'],
 ];
 /**
- * These launchers fetch the server from the internet when they start it for the first time. On Windows they are often
- * started by another program: `cmd /c npx`.
+ * These launchers fetch the server from the internet when they start it for the first time, and again when there is a
+ * newer version or somebody has cleaned the disk. Ended meanwhile, npx even keeps the next start waiting for a minute.
+ * On Windows they are often started by another program: `cmd /c npx`.
  */
 const FETCHING_LAUNCHER = /^(npx|uvx|bunx|docker)$/i;
 const FETCHING_TIMEOUT_MS = 180_000;
@@ -38,13 +39,8 @@ const SHOWN_STDERR_CHARS = 240;
 /** What follows the reason when a server ends with an error: the calls that led there, news and advice of npm. */
 const AFTER_REASON = /^(?: +at |npm notice|npm error (?:A complete log|404 (?:Note|tarball)|404$)).*\n?/gm;
 
-/** Connecting a server begins with this, so its first start is waited for. */
-export function listMcpStdioTools(connector: KbConnectorRecord, signal?: AbortSignal): Promise<KbConnectorTool[]> {
-  const { command = '', args = [] } = connector;
-  const isFetching = [command, ...args].some((part) => FETCHING_LAUNCHER.test(parse(part.trim()).name));
-  const startTime = isFetching ? FETCHING_TIMEOUT_MS : undefined;
-  return withMcpStdioClient(connector, signal, (request) => listAllowedTools(request), startTime);
-}
+export const listMcpStdioTools = (connector: KbConnectorRecord, signal?: AbortSignal): Promise<KbConnectorTool[]> =>
+  withMcpStdioClient(connector, signal, (request) => listAllowedTools(request));
 
 export const queryMcpStdioTool = (
   connector: KbConnectorRecord,
@@ -60,14 +56,15 @@ async function withMcpStdioClient<T>(
   connector: KbConnectorRecord,
   signal: AbortSignal | undefined,
   body: (request: McpRequest) => Promise<T>,
-  startTime?: number,
 ): Promise<T> {
   if (signal?.aborted) throw new Error(CANCELLED);
+  const { command = '', args = [] } = connector;
+  const isFetching = [command, ...args].some((part) => FETCHING_LAUNCHER.test(parse(part.trim()).name));
   const client = new StdioClient(startServer(connector));
   const cancel = () => client.end(CANCELLED);
   signal?.addEventListener('abort', cancel);
   try {
-    await client.request('initialize', INITIALIZE_PARAMS, startTime);
+    await client.request('initialize', INITIALIZE_PARAMS, isFetching ? FETCHING_TIMEOUT_MS : undefined);
     client.send(INITIALIZED);
     return await body(client.request);
   } finally {
