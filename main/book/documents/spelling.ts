@@ -1,0 +1,44 @@
+import { attempt } from '../../attempt';
+
+/** Models repeat a text, but not always as it is spelled: many write “ and ” as ", and Qwen writes 18岁 as 18 岁. */
+
+const MARKS = [
+  ['"', '“', '”'],
+  ["'", '‘', '’'],
+] as const;
+const ADDED_BLANKS = /(?<=\p{Script=Han}) (?=[\da-z])|(?<=[\da-z]) (?=\p{Script=Han})/giu;
+
+/** What a model may have meant by this passage, each time that it stands in the text. */
+export function findAlike(text: string, passage: string): readonly string[] {
+  const pattern = passage
+    .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+    .replace(ADDED_BLANKS, ' ?')
+    .replace(/["“”]/g, '["“”]')
+    .replace(/['‘’]/g, "['‘’]");
+  // A passage of fifty pages is too long for an expression.
+  return attempt(() => text.match(new RegExp(pattern, 'g'))) ?? [];
+}
+
+/**
+ * What shall replace a passage, spelled like that. `asked` is how the model has written the passage, and `before` the
+ * document up to there, which may end within a quotation.
+ */
+export function spelledLike(passage: string, asked: string, before: string, replacement: string): string {
+  const hasAddedBlanks = asked.length > passage.length;
+  return MARKS.reduce(
+    (text, [plain, opening, closing]) => {
+      if (!passage.includes(opening) && !passage.includes(closing)) {
+        return passage.includes(plain) ? text.replaceAll(opening, plain).replaceAll(closing, plain) : text;
+      }
+      let isOpen = before.lastIndexOf(opening) > Math.max(before.lastIndexOf(closing), before.lastIndexOf('\n'));
+      const marked = Array.from(text, (character) => {
+        const mark = character !== plain ? character : isOpen ? closing : opening;
+        // Each paragraph begins anew.
+        isOpen = mark === opening || (isOpen && mark !== closing && mark !== '\n');
+        return mark;
+      });
+      return marked.join('');
+    },
+    hasAddedBlanks ? replacement.replace(ADDED_BLANKS, '') : replacement,
+  );
+}
