@@ -85,8 +85,8 @@ describe('a chapter', () => {
     const asked = { path: '正文/第 2 卷/第 12 章 借灯.md', content: '火' };
     expect(await run('book_read_file', asked)).toMatchObject({ content: '灯' });
     await run('book_write_file', asked, { allowManuscriptWrite: true });
-    await run('book_write_file', { ...asked, path: '正文/第 2 卷/尾声.md' }, { allowManuscriptWrite: true });
-    expect([text('正文/第2卷/第12章 借灯.md'), text('正文/第2卷/尾声.md')]).toEqual(['火', '火']);
+    await run('book_write_file', { ...asked, path: '正文/第 2 卷/第 13 章.md' }, { allowManuscriptWrite: true });
+    expect([text('正文/第2卷/第12章 借灯.md'), text('正文/第2卷/第13章.md')]).toEqual(['火', '火']);
   });
 
   test.each<[string, Partial<ToolExecutionContext>, object]>([
