@@ -37,7 +37,7 @@ export {
   resolveExistingDir,
   TEMPLATE_DIR_NAMES,
 } from './books';
-export { pathAsNamed, readEntries, readVisibleEntries } from './entries';
+export { isNamedAlike, pathAsNamed, readEntries, readVisibleEntries } from './entries';
 export {
   isPlainName,
   normalizeBookDirKey,

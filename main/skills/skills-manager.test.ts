@@ -149,6 +149,7 @@ test('only files of skills that are on for this turn are read, and nothing besid
   put('skills/甲/SKILL.md', '雪'.repeat(40_000));
   put('skills/甲/references/.藏.md', '');
   put('skills/甲/references/细则.md', '');
+  put('skills/甲/references/第1步.md', '');
   put('skills/甲/字体.ttf', '\0\u0001');
   put('secret.md', '');
   symlinkSync(join(folder, 'secret.md'), join(folder, 'skills/甲/链.md'));
@@ -156,6 +157,7 @@ test('only files of skills that are on for this turn are read, and nothing besid
   expect(read()).toMatchObject({ content: '雪'.repeat(32_000), truncated: true });
   expect(read('references\\细则.md')).toMatchObject({ filePath: 'references/细则.md' });
   expect(read('references/细则.md')).not.toHaveProperty('truncated');
+  expect(read('references/第 1 步.md')).toMatchObject({ filePath: 'references/第1步.md' });
   for (const [path, message] of Object.entries({
     '/etc/passwd': '技能文件路径不合法',
     'C:\\x.md': '技能文件路径不合法',

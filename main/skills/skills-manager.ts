@@ -5,7 +5,7 @@ import { cutText } from '#shared/text/cut';
 import { parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
-import { atomicWriteJson, keepBadCopy, readJson, remove } from '../files';
+import { atomicWriteJson, isNamedAlike, keepBadCopy, pathAsNamed, readJson, remove } from '../files';
 import { assertValidSafeSkillId } from './ids';
 import { importSkillFolderArchive, importSkillZipArchive } from './import';
 import { type BuiltinPresetSkill, readBuiltinPresetSkills } from './presets';
@@ -90,10 +90,11 @@ export class SkillsManager {
     relFilePath = 'SKILL.md',
   ): SkillFileContent {
     this.#makeFolder();
-    const id = assertValidSafeSkillId(skillId);
-    if (!enabledSkillIds.includes(id)) throw new Error(`技能「${id}」未在当前模式或会话中启用，禁止读取`);
+    const asked = assertValidSafeSkillId(skillId);
+    const id = enabledSkillIds.find((each) => isNamedAlike(each, asked));
+    if (!id) throw new Error(`技能「${asked}」未在当前模式或会话中启用，禁止读取`);
     const { destDir } = resolveStrictSkillDestDir(this.#skillsDir, id);
-    return readStrictSkillRelativeFile(destDir, skillId, relFilePath);
+    return readStrictSkillRelativeFile(destDir, id, pathAsNamed(destDir, relFilePath));
   }
 
   syncWorkspaceSkills(sessionCwd: string, enabledSkillIds: readonly string[]): string[] {
