@@ -181,9 +181,10 @@ test('the left sidebar is dragged, dragged shut, and brought back from its edge'
 
   await button('切换左侧目录栏').click();
   await hasWidth(0);
+  const isSearching = () => page.getByLabel('搜索本书章节、大纲、人物与设定').and(page.locator(':focus')).waitFor();
   const searchByKey = async () => {
     await page.keyboard.press('Control+Shift+F');
-    await page.getByLabel('搜索本书章节、大纲、人物与设定').and(page.locator(':focus')).waitFor();
+    await isSearching();
   };
   await searchByKey();
   // In half a window there is no room for the sidebar beside the text.
@@ -207,6 +208,7 @@ test('the left sidebar is dragged, dragged shut, and brought back from its edge'
   await page.keyboard.type('全书全文搜索');
   await page.keyboard.press('Enter');
   await hasWidth(403);
+  await isSearching();
   // It covers the beginning of each line, so it goes away for whoever writes.
   await page.locator('.cm-content').press('Control+End');
   await page.keyboard.type('潮');
