@@ -86,6 +86,10 @@ test('a second document is written beside the text, and saved when it is left', 
   await page.mouse.up();
   await button('展开右侧辅助栏').click();
   await dock().getByLabel('随书卡片盒').waitFor();
+  await page.keyboard.press('Control+p');
+  await page.getByRole('combobox', { name: '全局命令与文件跳转' }).fill('新建 AI');
+  await page.keyboard.press('Enter');
+  await dock().getByLabel('消息', { exact: true }).and(page.locator(':focus')).waitFor();
 });
 
 test('a note is written in its dialog, then in the dock, and is saved each time that it is left', async () => {
