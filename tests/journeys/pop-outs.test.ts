@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -45,6 +45,7 @@ beforeAll(() =>
       '退潮以后/正文/第02章_借灯.md': '台风走后',
       '退潮以后/正文/第05章_还灯.md': '潮水退尽',
       '退潮以后/设定/台风.md': '',
+      '青峦记/正文/第1章 入山.md': '山门外落着雨。',
     },
   }),
 );
@@ -89,6 +90,18 @@ test('what is chosen in one window holds in the other', async () => {
   await button(main, '扩写快捷设置').click();
   await main.getByRole('button', { name: '长段', pressed: true }).waitFor();
   for (const page of [popout, main]) await page.keyboard.press('Escape');
+});
+
+test('who turns to a pop-out finds what another program has written, also while the main window has another book', async () => {
+  await button(main, '书架').click();
+  await main.getByTitle('打开《青峦记》').click();
+  await shows(main, '山门外');
+  appendFileSync(join(program.vault, '退潮以后/正文/第01章_灯下.md'), '岸上有人。');
+  await popout.evaluate(() => dispatchEvent(new Event('focus')));
+  await shows(popout, '岸上有人。');
+  await button(main, '书架').click();
+  await main.getByTitle('打开《退潮以后》').click();
+  await shows(main, '岸上有人。');
 });
 
 test('a pop-out asks about unsaved text before it closes, and keeps it', async () => {
