@@ -86,6 +86,8 @@ test('a second document is written beside the text, and saved when it is left', 
   await page.mouse.up();
   await button('展开右侧辅助栏').click();
   await dock().getByLabel('随书卡片盒').waitFor();
+  // From the bookshelf it leads back to the book.
+  await button('书架').click();
   await page.keyboard.press('Control+p');
   await page.getByRole('combobox', { name: '全局命令与文件跳转' }).fill('新建 AI');
   await page.keyboard.press('Enter');
