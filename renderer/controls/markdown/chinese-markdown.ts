@@ -1,6 +1,6 @@
 import type { Link, Parents, PhrasingContent, Root, RootContent } from 'mdast';
 import type { Code, Construct, Extension, Token, TokenizeContext } from 'micromark-util-types';
-import { TIMES_SIGN_RE } from '#shared/text/clean-text';
+import { NO_MARK_RE } from '#shared/text/clean-text';
 
 const ASTERISK = 42;
 
@@ -76,7 +76,7 @@ const emphasis: Construct = {
         asterisks._close ||= !isBlank(previous);
       }
       const isSingle = asterisks.end.offset - asterisks.start.offset === 1;
-      if (isSingle && TIMES_SIGN_RE.test([previous, next].map((code) => String.fromCharCode(code ?? 0)).join('*'))) {
+      if (isSingle && NO_MARK_RE.test([previous, next].map((code) => String.fromCharCode(code ?? 0)).join('*'))) {
         asterisks._open = asterisks._close = false;
       }
       return ok(next);
