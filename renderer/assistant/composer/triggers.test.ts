@@ -12,6 +12,7 @@ test.each([
   ['看看@温', { kind: 'mention', query: '温' }],
   ['他说：“@温', { kind: 'mention', query: '温' }],
   ['／se', { kind: 'slash', query: '/se' }],
+  ['、se', { kind: 'slash', query: '/se' }],
   ['看看＠温', { kind: 'mention', query: '温' }],
   ['信箱是a@b', null],
   ['@温 ', null],

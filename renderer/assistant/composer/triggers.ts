@@ -29,10 +29,10 @@ export interface MentionCandidate {
 
 const MAX_MENTIONS = 12;
 
-/** Finds out whether the writer is typing a command or naming a file. Some input methods type "／" and "＠". */
+/** Finds out whether the writer is typing a command or naming a file. Input methods type "／" or "、", and "＠". */
 export function triggerAt(text: string, caret: number): Trigger | null {
   const before = text.slice(0, caret);
-  const start = before.trimStart().replace(/^／/, '/');
+  const start = before.trimStart().replace(/^[／、]/, '/');
   if (start.startsWith('/') && !/[ \n]/.test(start)) return { kind: 'slash', query: start };
   const named = MENTION.exec(before);
   return named && MAY_STAND_BEFORE.test(before.slice(0, named.index)) ? { kind: 'mention', query: named[1]! } : null;
