@@ -5,7 +5,7 @@ import { BOOK_CONFIG_DIR, MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
 import { attempt } from '../../attempt';
 import { SandboxError } from '../../errors';
 import {
-  detectWorkspaceMode,
+  findBookMark,
   isStrictlyInside,
   listWorkspaceBooks,
   type RealPath,
@@ -41,8 +41,12 @@ export function assertNotInsideProtectedBookTree(realFolder: string): void {
     if ([MANUSCRIPT_DIR_NAME, BOOK_CONFIG_DIR].includes(basename(folder).toLowerCase())) {
       throw new SandboxError('FORBIDDEN_BOOK_PARENT', '不能在正文目录或作品内部配置目录中新建作品');
     }
-    if (detectWorkspaceMode(folder) === 'single-book') {
-      throw new SandboxError('SINGLE_BOOK_MODE', '目标目录位于已有作品内部，无法在单部作品内部嵌套新建作品');
+    const bookMark = findBookMark(folder);
+    if (bookMark) {
+      throw new SandboxError(
+        'SINGLE_BOOK_MODE',
+        `目标目录位于已有作品内部，无法在单部作品内部嵌套新建作品。${folder} 里有「${bookMark}」，因此算作一部作品；如果它不是，请把「${bookMark}」移到别处`,
+      );
     }
     if (dirname(folder) === folder) return;
     folder = dirname(folder);
