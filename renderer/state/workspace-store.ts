@@ -1,5 +1,8 @@
 import { create } from 'zustand';
+import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import type { WorkspaceTreeNode } from '#shared/records/workspace';
 import { registerWorkspaceTabOpener } from './dock-tabs';
+import { showError } from './overlay-store';
 import { usePanelStore } from './panel-store';
 import { type BufferActions, createBufferActions, saveUntilClean } from './workspace/buffers';
 import { createEntryActions, type EntryActions } from './workspace/entries';
@@ -9,6 +12,7 @@ import type { WorkspaceFields } from './workspace/types';
 import { createUnsavedWorkActions, type UnsavedWorkActions } from './workspace/unsaved';
 import { createViewActions, NOTHING_BESIDE, type ViewActions } from './workspace/views';
 import { createWorkspaceActions, type WorkspaceActions } from './workspace/workspace-actions';
+import { samePathHere } from './workspace-path';
 
 export { getWorkspaceEpoch } from './workspace/belonging';
 export { onBookChanged, tellBookChanged, unsavedBuffers, waitingRefusals } from './workspace/buffers';
@@ -60,6 +64,29 @@ export const useWorkspaceStore = create<WorkspaceState>()((set, get) => ({
   ...createUnsavedWorkActions(set, get),
   ...createOpeningActions(set, get),
 }));
+
+/**
+ * The open book, when it has no manuscript: the back end takes its folder for one that holds books. It may be one, as
+ * that of a trilogy.
+ */
+function bookWithoutManuscript({ snapshot, openBookTabs }: WorkspaceFields) {
+  if (snapshot?.mode !== 'vault') return;
+  const book = openBookTabs.find(({ bookRoot }) => samePathHere(bookRoot, snapshot.workspaceRoot));
+  const isManuscript = ({ name }: WorkspaceTreeNode) => name === MANUSCRIPT_DIR_NAME;
+  const holdsBooks = () => snapshot.tree.some((node) => node.kind === 'folder' && node.children.some(isManuscript));
+  return book && !holdsBooks() ? book : undefined;
+}
+
+// The writer may also rename the manuscript, and another program may take it away for a moment.
+useWorkspaceStore.subscribe((state, before) => {
+  const book = bookWithoutManuscript(state);
+  if (book === bookWithoutManuscript(before)) return;
+  showError(
+    book
+      ? `《${book.title}》里没有「正文」文件夹，还不能当作一部作品来写。请用文件管理器在它的文件夹里新建「正文」，把各章的 .md 文件和各卷的文件夹都移进去`
+      : null,
+  );
+});
 
 /** True when all that was typed in the document is on the disk, also what a save under way leaves out. */
 export const saveWholeDocument = (relPath: string) => saveUntilClean(useWorkspaceStore.getState, relPath);
