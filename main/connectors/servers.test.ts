@@ -86,7 +86,8 @@ const answering = (answers: string) =>
   program(
     '-e',
     `const say = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }));
-    const tools = { result: { tools: [{ name: 'find' }] } };
+    const inputSchema = { properties: { vault: {}, query: {} }, required: ['vault'] };
+    const tools = { result: { tools: [{ name: 'find', inputSchema }] } };
     require('readline').createInterface(process.stdin).on('line', (line) => {
       const { id, method } = JSON.parse(line);
       if (id) (${answers})(id, method);
@@ -97,6 +98,10 @@ test.each([
   ["(id, method) => say({ id, ...(method === 'tools/call' ? { error: 'no' } : tools) })", 'MCP 工具调用失败'],
   ["(id, method) => say({ id, ...(method === 'tools/call' ? {} : tools) })", '外部 MCP 工具调用失败'],
   ["(id) => say({ id, error: { message: '没有笔记' } })", '没有笔记'],
+  [
+    "(id, method) => say({ id, ...(method === 'tools/call' ? { error: { message: 'Required' } } : tools) })",
+    'Required\n此工具的参数：vault（必填）、query',
+  ],
   ["() => console.log('x'.repeat(600000))", 'MCP stdio 输出超过体积上限'],
   ["() => { console.error('坏了'); process.exit(1) }", 'MCP stdio 进程提前退出 (code=1, signal=null): 坏了'],
   // As Windows writes it in Chinese.
