@@ -119,6 +119,10 @@ test.each([
     "() => { console.error('npm error 404 没有包\\nnpm error A complete log ' + 'x'.repeat(300)); process.exit(1) }",
     '404 没有包',
   ],
+  [
+    "() => { console.error('npm error FetchError: 连不上\\n' + 'npm error   port: 1\\n'.repeat(50)); process.exit(1) }",
+    ': npm error FetchError: 连不上',
+  ],
 ])('a program that answers %s', async (answers, error) => {
   await expect(queryExternalKbConnector(answering(answers), { toolName: 'find' })).rejects.toThrow(error);
 });

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { parse, resolve } from 'node:path';
 import type { KbConnectorTool } from '#shared/records/connectors';
-import { keepEnd } from '#shared/text/cut';
+import { cutText, keepEnd } from '#shared/text/cut';
 import { isPlainObject } from '#shared/values';
 import { attempt } from '../../attempt';
 import { statIfThere } from '../../files';
@@ -91,6 +91,13 @@ function buildSanitizedStdioEnv(): Environment {
   return env.Path && !env.PATH ? { ...env, PATH: env.Path } : env;
 }
 
+/** In much text, the last line that names an error tells more than the details and advice behind it. */
+function reasonIn(text: string): string {
+  const errors = text.length > SHOWN_STDERR_CHARS ? [...text.matchAll(/^.*(Error|reason): /gm)] : [];
+  const last = errors.at(-1);
+  return last ? cutText(text.slice(last.index), SHOWN_STDERR_CHARS) : keepEnd(text, SHOWN_STDERR_CHARS);
+}
+
 interface Pending {
   resolve(result: unknown): void;
   reject(error: Error): void;
@@ -127,7 +134,7 @@ class StdioClient {
     child.once('close', (code, signal) => {
       // The server and its launcher may write in different encodings.
       const printed = stderr.replace(/.+/g, (line) => decodeChinese(Buffer.from(line, 'latin1')));
-      const said = keepEnd(printed.replace(AFTER_REASON, '').trim(), SHOWN_STDERR_CHARS);
+      const said = reasonIn(printed.replace(AFTER_REASON, '').trim());
       const reason = `MCP stdio 进程提前退出 (code=${code}, signal=${signal})${said && `: ${said}`}`;
       this.#fail(reason, 'MCP stdio 进程已退出');
     });
