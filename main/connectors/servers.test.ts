@@ -146,7 +146,7 @@ test('a program is heard through its log lines, its own requests and characters 
 test('a launcher has time to fetch the server, also when it is asked', async () => {
   const folder = temporaryFolder();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  const asked = [['npx'], ['cmd', 'npx'], ['notes']].map(([name = '', ...more]) => {
+  const asked = [['uv'], ['cmd', 'npx'], ['notes']].map(([name = '', ...more]) => {
     const command = join(folder, name);
     symlinkSync(process.execPath, command);
     const server = answering('(id) => say({ id, ...tools })');

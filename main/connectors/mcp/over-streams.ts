@@ -31,7 +31,7 @@ const SAFE_STDIO_ENV_KEYS = [
  * newer version or somebody has cleaned the disk. Ended meanwhile, npx even keeps the next start waiting for a minute.
  * On Windows they are often started by another program: `cmd /c npx`.
  */
-const FETCHING_LAUNCHER = /^(npx|uvx|bunx|docker)$/i;
+const FETCHING_LAUNCHER = /^(npx|pnpm|bunx|uvx?|pipx|docker)$/i;
 const FETCHING_TIMEOUT_MS = 180_000;
 const MAX_LINE_CHARS = 2 * EXTERNAL_KB_MAX_RESPONSE_BYTES;
 const MAX_STDERR_BYTES = 4096;
