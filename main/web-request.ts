@@ -33,7 +33,7 @@ export interface WebRequest {
 type WebAnswer = Readable & Pick<IncomingMessage, 'statusCode' | 'statusMessage' | 'headers' | 'headersDistinct'>;
 
 /** What Node says of a certificate whose issuer it doesn't know. */
-const UNKNOWN_ISSUER = /ISSUER_CERT|SELF_SIGNED_CERT|LEAF_SIGNATURE/;
+export const UNKNOWN_ISSUER = /ISSUER_CERT|SELF_SIGNED_CERT|LEAF_SIGNATURE/;
 
 /** Sends one request, and resolves when the answer begins. No redirect is followed. */
 export async function sendWebRequest(url: URL, request: WebRequest): Promise<WebAnswer> {

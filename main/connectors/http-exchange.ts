@@ -1,7 +1,7 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import { decodeChinese } from '../sources';
 import { timeLimit } from '../time-limit';
-import { sendWebRequest, type WebRequest } from '../web-request';
+import { sendWebRequest, UNKNOWN_ISSUER, type WebRequest } from '../web-request';
 import { assertResolvedEndpointSafe, validateExternalKbUrl } from './endpoint';
 import { hasScheme, redactKnownSecret } from './outside-text';
 import type { KbConnectorRecord } from './records';
@@ -56,7 +56,11 @@ export async function withHttpServer<T>(
         headers: { ...headers, ...auth },
         signal: limit,
         resolve,
-      }).catch((error) => failWith(error, limit));
+      }).catch((error) => {
+        // Notes programs on this computer often have such a certificate, and a plain address beside it.
+        const isUntrusted = UNKNOWN_ISSUER.test(Object(error).code);
+        failWith(isUntrusted ? new Error('电脑不信任此服务的证书。本机的服务可以改用 http:// 地址') : error, limit);
+      });
       const { statusCode: status = 0 } = answer;
       const discard = () => void answer.destroy();
       if (status >= 200 && status < 300) {

@@ -1,12 +1,15 @@
 import type { LookupAddress } from 'node:dns';
 import { lookup } from 'node:dns/promises';
+import { once } from 'node:events';
 import { symlinkSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { serveNotes } from '../../tests/connectors/notes-server.mjs';
+import { ownCertificate } from '../../tests/own-certificate';
 import { temporaryFolder } from '../../tests/temporary-folder';
 import { validateExternalKbUrl } from './endpoint';
 import { buildHttpApiBody, renderJsonQueryTemplate } from './http-api';
@@ -169,6 +172,15 @@ test.each([
   const url = await serve((_, response) => response.writeHead(status, { location: '/mcp/' }).end());
   const server = connector({ kind: 'mcp-http', endpointUrl: new URL(path, url).href });
   await expect(listExternalKbTools(server, {})).rejects.toThrow(advice);
+});
+
+test('whoever connects a program here that signs its own certificate reads what to do', async () => {
+  const server = createSecureServer(ownCertificate).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  const endpointUrl = `https://127.0.0.1:${(server.address() as AddressInfo).port}/mcp`;
+  const listed = listExternalKbTools(connector({ kind: 'mcp-http', endpointUrl }), {});
+  await expect(listed).rejects.toThrow('可以改用 http:// 地址');
 });
 
 test('over HTTP, what is no answer is no success', async () => {
