@@ -19,6 +19,7 @@ import { createNovelEditorTheme } from './editor-theme';
 import { chapterSearch } from './extensions/chapter-search';
 import { colorMarks } from './extensions/color-marks';
 import { droppedAccent } from './extensions/dropped-accent';
+import { droppedFiles } from './extensions/dropped-files';
 import { firstLineIndent } from './extensions/first-line-indent';
 import { headingFolds } from './extensions/heading-folds';
 import { composeOverSelection, stayWithComposition, typeOverLines } from './extensions/input-guard';
@@ -98,6 +99,7 @@ const extensionsFor = (switches: EditorSwitches): Extension => [
   highlightSpecialChars(),
   wordProcessorText,
   documentsPassBy,
+  droppedFiles,
   clipboardWithFocus,
   bracketMatching(),
   highlightSelectionMatches(),
