@@ -123,7 +123,7 @@ const clicks = EditorView.mouseSelectionStyle.of((view, press) => {
   if (press.button !== 0 || press.shiftKey || press.altKey || press.ctrlKey || press.metaKey) return null;
   const under = ({ clientX: x, clientY: y }: MouseEvent): SelectionRange | null => {
     const { pos, assoc } = view.posAndSideAtCoords({ x, y }, false);
-    if (press.detail === 2) return chineseWordAt(view.state, assoc < 0 ? pos - 1 : pos);
+    if (press.detail === 2) return chineseWordAt(view.state, assoc < 0 ? Math.max(0, pos - 1) : pos);
     const { from, to } = view.state.doc.lineAt(pos);
     return EditorSelection.range(from, to);
   };
