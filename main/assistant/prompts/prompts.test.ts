@@ -87,7 +87,8 @@ test('a long document is shown in whole lines around the cursor', () => {
 test('the prompt of a turn puts everything before the writer’s text', () => {
   const names = ['甲', '乙', '丙', '丁', '戊'];
   for (const name of names) write(`人物/${name}.md`, name.repeat(6000));
-  const mentions = ['人物\\甲.md', '人物/没有.md', '../x.md', ...names.map((name) => `人物/${name}.md`)];
+  const missing = Array.from({ length: 9 }, (_, index) => `人物/没有${index}.md`);
+  const mentions = ['人物\\甲.md', ...missing, '../x.md', ...names.map((name) => `人物/${name}.md`)];
   const attachments = [
     { relPath: '正文/1.md', startLine: 2, endLine: 3, text: '选中' },
     { relPath: '参考书架', startLine: 0, endLine: 0, text: ' ' },

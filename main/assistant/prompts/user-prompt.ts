@@ -7,7 +7,6 @@ import { pathInBook } from '../book-path';
 import { excerptOf, openDocumentSection } from './open-document';
 import { beginningOf } from './text';
 
-const MAX_MENTIONS = 8;
 const MAX_ALL_MENTIONS_CHARS = 14_000;
 const MAX_EXCERPT_CHARS = 4000;
 
@@ -62,7 +61,7 @@ function mentionSections(adapter: Adapter, mentions: unknown, shown: Map<string,
 
 function mentionedPaths(mentions: unknown): string[] {
   const paths = (Array.isArray(mentions) ? mentions : []).map((path) => String(path).trim().replaceAll('\\', '/'));
-  return [...new Set(paths.filter(Boolean))].slice(0, MAX_MENTIONS);
+  return [...new Set(paths.filter(Boolean))];
 }
 
 function attachmentSections(attachments: Payload['attachments']): string[] {
