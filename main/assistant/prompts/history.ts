@@ -1,6 +1,7 @@
 import type { AssistantMessage } from '#shared/records/assistant';
 import { cutText, withoutMiddle } from '#shared/text/cut';
 import type { HistoryMessage } from '../given';
+import { compactText } from './text';
 
 export const MAX_HISTORY_MESSAGES = 14;
 export const MAX_SUMMARY_CHARS = 3000;
@@ -37,7 +38,10 @@ function toHistory(
     role === 'user'
       ? noteOf(
           '附带选区',
-          attachments?.map(({ filePath, startLine, endLine }) => `${filePath}:${startLine}-${endLine}`),
+          attachments?.map(
+            ({ filePath, startLine, endLine, preview }) =>
+              `${filePath}:${startLine}-${endLine}，开头是“${compactText(preview, 160)}”`,
+          ),
         )
       : noteOf(
           '本轮变更',

@@ -133,7 +133,7 @@ test('the history is what was said last, and a summary of the rest', () => {
     createdAt: '',
   });
   const messages = Array.from({ length: 30 }, (_, index) => chat(index));
-  messages[27]!.attachments = [{ filePath: 'a.md', startLine: 1, endLine: 2, preview: '' }];
+  messages[27]!.attachments = [{ filePath: 'a.md', startLine: 1, endLine: 2, preview: '灯\n灭了' }];
   const change = { relPath: '大纲/总纲.md', addedLines: 3, removedLines: 1 };
   messages[28]!.fileChanges = [
     { ...change, undone: true },
@@ -144,7 +144,7 @@ test('the history is what was said last, and a summary of the rest', () => {
     '[历史对话压缩摘要]\n此前',
     '已了解上述历史创作背景与已确认决定。',
     ...['16', '17', '18', '19', '21', '22', '23', '24', '26'],
-    '27\n[附带选区: a.md:1-2]',
+    '27\n[附带选区: a.md:1-2，开头是“灯 灭了”]',
     '28\n[本轮变更: 大纲/总纲.md(+3/-1,已撤回), 大纲/总纲.md(+3/-1)]',
     '29',
   ]);
