@@ -34,7 +34,7 @@ beforeEach(async () => {
   const adapter = new VaultBookAdapter(join(home, '书'));
   const store = {
     sessionDir: home,
-    getActiveThread: () => ({ id: 't1' }),
+    getActiveThread: () => ({ id: 't1', messages: [] }),
     markFileChangesUndone: () => {},
   } as unknown as BookEntry['store'];
   const ledger = new CheckpointLedger({

@@ -38,6 +38,7 @@ export function buildEntryToolExecutionContext({
     kbBookKey: entry.bookKey,
     openDocumentPath: turn?.documentPath,
     textsRead: turn?.textsRead ?? new Map(),
+    isNamed: (path) => entry.store.getActiveThread().messages.some(({ mentions }) => mentions?.includes(path)),
     begunAt: turn?.begunAt ?? Date.now(),
     allowManuscriptWrite: isTurnActive() && !!rights?.writeManuscript && !limits,
     isTurnActive,

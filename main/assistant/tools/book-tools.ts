@@ -36,7 +36,7 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
   book_read_file: inBook((ctx, args) => {
     // Sent once: a model gets all that it has read again with each of its further steps.
     const path = pathOf(ctx, args);
-    const { text, ...file } = ctx.adapter.readBookFile(path, ctx.textsRead.has(path));
+    const { text, ...file } = ctx.adapter.readBookFile(path, ctx.textsRead.has(path) || ctx.isNamed(path));
     if (file.existed && !file.truncated) ctx.textsRead.set(file.path, text);
     return file;
   }),

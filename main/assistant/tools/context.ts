@@ -23,6 +23,8 @@ export interface ToolExecutionContext extends ConnectorToolContext {
   openDocumentPath?: string;
   /** The documents that the model has read, with the text that it knows, by path. */
   textsRead: Map<string, string>;
+  /** Whether the writer has named this document in the conversation. */
+  isNamed(path: string): boolean;
   /** When the writer asked, in milliseconds. */
   begunAt: number;
   allowManuscriptWrite: boolean;

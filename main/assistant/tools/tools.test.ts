@@ -19,6 +19,7 @@ beforeEach(() => {
   context = {
     adapter,
     textsRead: new Map(),
+    isNamed: () => false,
     allowManuscriptWrite: false,
     isTurnActive: () => true,
     recordManuscriptSnapshot: ({ relPath, content }) => told.push(`snapshot ${relPath} ${content}`),
