@@ -97,6 +97,14 @@ test('a refused question stays in the draft as it was typed, also a command with
   expect(useAssistantStore.getState().errorMessage).toBe('正在生成回复');
 });
 
+test('excerpts stay for the next question when a command is sent', async () => {
+  const excerpt = draft().addAttachment({ relPath: CHAPTER, startLine: 1, endLine: 1, text: '雨' });
+  draft().setDraftPrompt('/status');
+  bridge.back['assistant:send'] = () => runtime();
+  expect(await submitDraft(options)).toBe(true);
+  await vi.waitFor(() => expect(draft()).toMatchObject({ draftPrompt: '', attachments: [excerpt] }));
+});
+
 test('when chapters may be written, everything of the book is saved first', async () => {
   useAssistantStore.setState({ runtime: runtime([], { manuscriptEditPermission: { enabled: true } }) });
   void submitDraft({ includeActiveDoc: false });

@@ -48,7 +48,9 @@ export async function submitDraft({ includeActiveDoc, untilComposed }: SubmitOpt
       ...(activeDocument && { activeDocument }),
     };
     const isTaken = await untilTaken(text, () => send(payload));
-    const leave = () => useAssistantDraftStore.getState().removeSent(draftPrompt, attachments);
+    // Commands have no use for excerpts, which wait for the next question.
+    const sent = text.startsWith('/') ? [] : attachments;
+    const leave = () => useAssistantDraftStore.getState().removeSent(draftPrompt, sent);
     if (isTaken) void Promise.resolve(untilComposed?.()).then(leave);
     return isTaken;
   } finally {
