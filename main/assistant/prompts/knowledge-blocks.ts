@@ -44,9 +44,15 @@ export async function buildKbDirectoryMapPrompt(
   const counts = `mounts="${active.length}" notes="${sum('noteCount')}" long_works="${sum('longWorkCount')}"`;
   const opening = `<kb_directory_map data_only="true" ${counts}>`;
   const closing = '</kb_directory_map>';
-  const budget = MAX_MAP_CHARS - opening.length - closing.length - 2;
-  const lines = active.flatMap((mount) => mountLines(mount, tree));
-  return [opening, truncateAtLineBoundary(lines, budget), closing].join('\n');
+  let room = MAX_MAP_CHARS - opening.length - closing.length - 1;
+  const maps = active.map((mount, index) => {
+    // However much the first ones contain, a model must hear of all.
+    const share = Math.floor(room / (active.length - index)) - 1;
+    const map = truncateAtLineBoundary(mountLines(mount, tree), share);
+    room -= map.length + 1;
+    return map;
+  });
+  return [opening, ...maps, closing].join('\n');
 }
 
 function mountLines({ id, name, noteCount, longWorkCount }: KbMountStatus, { folders, docs }: KbTree): string[] {

@@ -48,6 +48,11 @@ test('the directory map names what the enabled mounts contain', async () => {
   ]);
   expect(map).toHaveLength(2 + 1 + 12);
   expect(await buildKbDirectoryMapPrompt({ listTree: async () => ({ ...tree, docs: [] }) }, 'book')).toBe('');
+  const docs = tree.folders.flatMap(({ folderPath }) => Array(5).fill(doc('m', folderPath, '长'.repeat(36))));
+  const full = { ...tree, docs, mounts: [mount('m'), mount('n'), mount('o')] };
+  const names = await buildKbDirectoryMapPrompt({ listTree: async () => full }, 'book');
+  expect(names.match(/mountId=\w/g)).toEqual(['mountId=m', 'mountId=n', 'mountId=o']);
+  expect(names.length).toBeLessThanOrEqual(1500);
   expect(truncateAtLineBoundary(['abcdef', 'g'], 4)).toBe('abc…');
   expect(truncateAtLineBoundary(['ab', 'cd', 'ef'], 6)).toBe('ab\ncd');
 });
