@@ -35,13 +35,14 @@ test('the system prompt tells what the book holds, within limits', () => {
   write('AGENTS.md', `${'记'.repeat(3999)}𠮷`);
   for (let count = 10; count < 85; count++) write(`设定/${count}.md`, '---\naliases: [雾, 港]\n---\n');
   const adapter = new VaultBookAdapter(book);
-  for (let day = 1; day <= 7; day++) adapter.appendLog({ title: `第${day}天`, content: '写了' });
+  for (let day = 1; day <= 7; day++) adapter.appendLog({ title: `第${day}天`, content: `${'写'.repeat(900)}。${day}` });
   const full = system({ manuscriptWriteEnabled: true });
   expect(full).toContain(`${'记'.repeat(3999)}\n（以上只是开头`);
   expect(full.match(/^- 设定.*/gm)).toHaveLength(60);
   expect(full).toContain('（共 75 份）：\n- 设定/10.md [setting] (aliases: 雾, 港)');
   expect(full).toContain('最近创作日志（最新 3 条）');
   expect(full).not.toContain('第4天');
+  expect(full).toContain('。7');
   expect(full).toContain('受控正文改写已授权');
   expect(system({ manuscriptBlockedByChannel: true })).toContain('无法在驱动层禁用原生写');
 });

@@ -1,7 +1,7 @@
 import { APP_NAME } from '#shared/app';
 import type { ModeSpec } from '#shared/records/assistant';
 import type { SkillSummary } from '#shared/records/skills';
-import { cutText } from '#shared/text/cut';
+import { keepEnd } from '#shared/text/cut';
 import type { VaultBookAdapter } from '../../book';
 import { beginningOf, partNote } from './text';
 
@@ -84,7 +84,7 @@ function knowledgeBlock({ hasKnowledgeBase, hasConnectors }: SystemPromptOptions
 
 function logBlock(adapter: NonNullable<SystemPromptOptions['adapter']>): string {
   const { entries, text } = adapter.readLog({ limitEntries: MAX_LOG_ENTRIES });
-  return entries.length > 0 ? `最近创作日志（最新 ${entries.length} 条）：\n${cutText(text, MAX_LOG_CHARS)}` : '';
+  return entries.length > 0 ? `最近创作日志（最新 ${entries.length} 条）：\n${keepEnd(text, MAX_LOG_CHARS)}` : '';
 }
 
 function materialsBlock(adapter: NonNullable<SystemPromptOptions['adapter']>): string {
