@@ -43,6 +43,7 @@ test('the new model gets the last six messages, and the rest in short', () => {
   expect(long.omittedCount).toBe(14);
   expect(long.summaryText).toContain('共 20 条对话（保留近期 6 条，归档摘要 14 条））：作者：第18句 / 助手：第19句');
   expect(long.handoffXml).not.toContain('第14句');
+  expect(handOff(talk(2000))!.handoffXml).toContain('第1993句\n  </prior_turns_digest>');
 });
 
 test('a model that goes on with a long conversation gets each message, the earlier ones in short', () => {

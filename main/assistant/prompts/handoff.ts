@@ -131,19 +131,9 @@ function fitEnvelope({
   return withGoal(cutText(escapeXmlText(goal), room));
 }
 
-/**
- * What `formatHistoryMessages` leaves out of a long conversation, in short; empty when it leaves out nothing. When there
- * is too much of it, what was said last counts.
- */
+/** What `formatHistoryMessages` leaves out of a long conversation, in short; empty when it leaves out nothing. */
 export function digestEarlierTurns(messages: readonly AssistantMessage[], budgetChars: number): string {
-  const lines = digestLines(messages.slice(0, -MAX_HISTORY_MESSAGES).filter(isSaid));
-  let room = budgetChars;
-  const lastOmitted = lines.findLastIndex((line) => {
-    room -= line.length + 1;
-    return room < 0;
-  });
-  const note = lastOmitted < 0 ? [] : [`- （更早的 ${lastOmitted + 1} 条消息已省略）`];
-  return [...note, ...lines.slice(lastOmitted + 1)].join('\n');
+  return buildPriorTurnsDigest(messages.slice(0, -MAX_HISTORY_MESSAGES).filter(isSaid), budgetChars);
 }
 
 /** The same for the prompt of a model that goes on with the conversation. */
@@ -152,31 +142,22 @@ export function earlierTurns(messages: readonly AssistantMessage[]): string {
   return digest && `<earlier_turns data_only="true" note="对话更早部分的提要">\n${digest}\n</earlier_turns>`;
 }
 
-/** The first messages, as many as fit, and how many more there are. */
+/** One line for each message. When there are too many, what was said last counts. */
 function buildPriorTurnsDigest(messages: readonly AssistantMessage[], budgetChars: number): string {
-  if (messages.length === 0 || budgetChars <= 20) return '';
-  const all = digestLines(messages);
-  const lines: string[] = [];
-  let used = 0;
-  const take = (line: string) => {
-    const cost = line.length + (lines.length > 0 ? 1 : 0);
-    if (used + cost > budgetChars) return false;
-    used += cost;
-    lines.push(line);
-    return true;
-  };
-  const beyond = all.findIndex((line) => !take(line));
-  if (beyond >= 0) take(`- （另有 ${all.length - beyond} 条消息已省略）`);
-  return lines.join('\n') || cutText(`- 共 ${messages.length} 条历史消息已摘要交接`, budgetChars);
-}
-
-function digestLines(messages: readonly AssistantMessage[]): string[] {
   let turn = 0;
-  return messages.flatMap(({ role, text }) => {
+  const lines = messages.flatMap(({ role, text }) => {
     if (role === 'user') turn++;
     const snippet = escapeXmlText(compactText(text, 140));
     return snippet ? `- ${role === 'user' ? `第${turn}轮·作者` : '助手'}：${snippet}` : [];
   });
+  const noteOf = (omitted: number) => `- （更早的 ${omitted} 条消息已省略）`;
+  let room = budgetChars - noteOf(lines.length).length;
+  const lastOmitted = lines.findLastIndex((line) => {
+    room -= line.length + 1;
+    return room < 0;
+  });
+  const note = lastOmitted < 0 ? [] : [noteOf(lastOmitted + 1)];
+  return [...note, ...lines.slice(lastOmitted + 1)].join('\n');
 }
 
 function buildPlainHandoffSummary({
