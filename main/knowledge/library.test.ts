@@ -159,6 +159,14 @@ describe('a mounted folder', () => {
     expect(again).not.toHaveProperty('rootIdentity');
   });
 
+  test('gives its room back to the disk when it is removed', async () => {
+    const { id } = await mount();
+    const taken = () => statSync(path).size + statSync(`${path}-wal`).size;
+    const before = taken();
+    await folders.removeMount(id);
+    expect(taken()).toBeLessThan(before / 3);
+  });
+
   test('is removed while it is being read', async () => {
     let removal: Promise<boolean> | undefined;
     hear = (told) => {

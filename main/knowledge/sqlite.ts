@@ -91,6 +91,20 @@ export class RebuildableDatabase {
   }
 }
 
+/**
+ * Gives the room of deleted passages back to the disk, if they were ten times as many as are left: those are written
+ * anew for it. Otherwise the room stays in the file, for passages to come.
+ */
+export function giveRoomBack(db: Db, table: string, searchIndex: string, deleted: number): void {
+  const left = db.prepare<[], number>(`SELECT count(*) FROM ${table}`).pluck().get()!;
+  if (deleted === 0 || deleted < left * 10) return;
+  attempt(() => {
+    // Until it is put in order, the index keeps what was deleted.
+    db.exec(`INSERT INTO ${searchIndex} (${searchIndex}) VALUES ('optimize'); VACUUM`);
+    db.pragma('wal_checkpoint(TRUNCATE)');
+  });
+}
+
 /** The strings of a stored JSON array; none when it is something else. */
 export function parseJsonStringArray(json: string): string[] {
   const value = attempt(() => JSON.parse(json) as unknown);
