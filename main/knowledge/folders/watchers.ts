@@ -1,7 +1,8 @@
-import { relative } from 'node:path';
+import { extname, relative } from 'node:path';
 import { type FSWatcher, watch } from 'chokidar';
 import { splitPath } from '#shared/document-file';
 import { canonicalizePath, isSameOrInside } from '../../files';
+import { mapExtToFormat } from '../parsing/knowledge-file';
 import type { KbMountRecord } from './mounts';
 
 /** How long (ms) nothing must change in a folder before it is read again. */
@@ -36,8 +37,10 @@ export class MountWatcherCoordinator {
     const watcher = watch(rootPath, {
       ignoreInitial: true,
       followSymlinks: false,
-      // The mounted folder itself may be hidden.
-      ignored: (path) => splitPath(relative(rootPath, path)).some(isPassedOver),
+      // The mounted folder itself may be hidden. Files that are not indexed may change all day long, as those of chats do.
+      ignored: (path, stats) =>
+        splitPath(relative(rootPath, path)).some(isPassedOver) ||
+        (stats?.isFile() === true && !mapExtToFormat(extname(path))),
       awaitWriteFinish: { stabilityThreshold: 500, pollInterval: 150 },
     });
     const watched: Watched = { rootPath, watcher };
