@@ -159,12 +159,17 @@ describe('a mounted folder', () => {
     expect(again).not.toHaveProperty('rootIdentity');
   });
 
-  test('gives its room back to the disk when it is removed', async () => {
+  test('gives its room back to the disk when it is removed, and others are found as before', async () => {
     const { id } = await mount();
+    await folders.addMount({ rootPath: join(root, '设定'), enabledByDefault: true });
     const taken = () => statSync(path).size + statSync(`${path}-wal`).size;
     const before = taken();
     await folders.removeMount(id);
     expect(taken()).toBeLessThan(before / 3);
+    expect([found('雪城'), found('长街')]).toEqual([['北境.md'], []]);
+    write('设定/旧城.txt', '长街');
+    await folders.syncAll();
+    expect(found('长街')).toEqual(['旧城.txt']);
   });
 
   test('is removed while it is being read', async () => {

@@ -8,7 +8,6 @@ import type { KbMountStatus, KbOverview, KbSyncProgress } from '#shared/records/
 import { BusyButton } from '../../controls/busy-button';
 import { DropZoneBox } from '../../controls/drop-zone';
 import { GroupHead } from '../../controls/group-head';
-import { IconButton } from '../../controls/icon-button';
 import { ProgressBar } from '../../controls/progress-bar';
 import { syncTrouble } from '../../knowledge/sync-trouble';
 import { api } from '../../state/bridge';
@@ -145,6 +144,7 @@ function Mount({ mount, progress, book, shelf }: MountProps) {
   const { id: mountId, name, rootPath, effectiveEnabled, lastSyncedAt } = mount;
   const bookKey = book?.key ?? null;
   const isSyncing = mount.syncing || (progress !== undefined && !isOver(progress));
+  const [isRemoving, setRemoving] = useState(false);
 
   async function handleSyncMount(): Promise<void> {
     shelf.clearMessages();
@@ -158,7 +158,9 @@ function Mount({ mount, progress, book, shelf }: MountProps) {
 
   async function handleRemoveMount(): Promise<void> {
     shelf.setError('');
+    setRemoving(true);
     const overview = await shelf.ask(api.kb.removeMount({ mountId, bookKey }));
+    setRemoving(false);
     if (!overview) return;
     shelf.show(overview);
     // A sync that was ended by this has answered meanwhile.
@@ -194,7 +196,14 @@ function Mount({ mount, progress, book, shelf }: MountProps) {
         >
           {isSyncing ? '同步中' : '立即同步'}
         </BusyButton>
-        <IconButton icon={Trash} title="从参考书架移除" onClick={handleRemoveMount} />
+        <BusyButton
+          className="tool"
+          title="从参考书架移除"
+          aria-label="从参考书架移除"
+          busy={isRemoving}
+          icon={Trash}
+          onClick={handleRemoveMount}
+        />
       </div>
       <div className="is-whole">
         <Place path={rootPath} />
