@@ -115,6 +115,9 @@ test('works are imported by the main window and searched by all', async () => {
   expect(await ask('reference:importFile', ' ')).toEqual(refused('INVALID_PATH'));
   expect(await ask('reference:setExternalDb', '/a.sqlite')).toEqual(refused('FORBIDDEN_DIRECT_PATH'));
   expect(await ask('reference:pickExternalDb')).toMatchObject({ data: { canceled: true } });
+  write('空.txt');
+  host.answers.push([join(home, '空.txt')]);
+  expect(await ask('reference:importDialog')).toMatchObject({ error: expect.stringMatching(/^空.txt：TXT/) });
   const { workId } = (imported as { data: { imported: { workId: string }[] } }).data.imported[0]!;
   expect(await ask('reference:deleteWork', workId)).toMatchObject({ data: { works: [] } });
 });

@@ -1,8 +1,8 @@
 import { lstatSync } from 'node:fs';
-import { extname, resolve } from 'node:path';
+import { basename, extname, resolve } from 'node:path';
 import type { DesktopHost } from '#host';
 import type { ReferenceWork } from '#shared/records/reference';
-import { SandboxError } from '../errors';
+import { messageOf, SandboxError } from '../errors';
 import type { IpcRegistry } from '../ipc';
 import { MAX_REFERENCE_FILE_BYTES } from '../sources';
 import type { Library } from './library';
@@ -14,6 +14,14 @@ export function registerReferenceIpcHandlers(
   ipc: IpcRegistry,
   { host, works, referenceShelf }: Pick<Library, 'works' | 'referenceShelf'> & { host: Pick<DesktopHost, 'dialogs'> },
 ): void {
+  /** Of several works that were chosen together, the writer must know which one cannot be read. */
+  const importWork = (path: string) =>
+    works.importFile(path).catch((error: NodeJS.ErrnoException) => {
+      const isOfShelf = error.code && !error.syscall;
+      if (isOfShelf) throw error;
+      throw new Error(`${basename(path)}：${messageOf(error)}`, { cause: error });
+    });
+
   ipc.register({
     'reference:listOverview': () => referenceShelf.listOverview(),
     'reference:importDialog': async (_, { window }) => {
@@ -21,10 +29,10 @@ export function registerReferenceIpcHandlers(
       const title = '导入本地参考书籍（TXT / EPUB / Markdown）';
       const paths = await host.dialogs.pickFiles({ title, filters, multiple: true }, window);
       const imported: ReferenceWork[] = [];
-      for (const path of paths) imported.push(await works.importFile(path));
+      for (const path of paths) imported.push(await importWork(path));
       return { canceled: paths.length === 0, imported, overview: await referenceShelf.listOverview() };
     },
-    'reference:importFile': (path) => works.importFile(assertImportable(path)),
+    'reference:importFile': (path) => importWork(assertImportable(path)),
     'reference:deleteWork': async (workId) => {
       await works.deleteWork(String(workId));
       return referenceShelf.listOverview();
