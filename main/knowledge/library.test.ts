@@ -322,7 +322,10 @@ describe('the reference shelf', () => {
   test('consults an external database', async () => {
     const path = join(home, 'reference-v2.sqlite');
     await expect(shelf.setExternalDbPath(path)).rejects.toThrow(`外部参考库文件不存在: ${path}`);
+    writeFileSync(path, 'x'.repeat(5000));
+    await expect(shelf.setExternalDbPath(path)).rejects.toThrow('文件不是数据库');
     expect(await shelf.listOverview()).toMatchObject({ externalDbPath: path, externalDbError: expect.any(String) });
+    rmSync(path);
     const db = new Database(path);
     db.exec(`CREATE TABLE works (work_id, title, deleted); CREATE TABLE volumes (volume_id, work_id, title);
       CREATE TABLE revisions (volume_id, revision_id, count, imported);`);
