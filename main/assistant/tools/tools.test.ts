@@ -88,6 +88,9 @@ describe('a chapter', () => {
     await run('book_write_file', asked, { allowManuscriptWrite: true });
     await run('book_write_file', { ...asked, path: '正文/第 2 卷/第 13 章.md' }, { allowManuscriptWrite: true });
     expect([text('正文/第2卷/第12章 借灯.md'), text('正文/第2卷/第13章.md')]).toEqual(['火', '火']);
+    write('正文/12 3.md', '灯');
+    await run('book_write_file', { ...asked, path: '正文/1 23.md' }, { allowManuscriptWrite: true });
+    expect(text('正文/12 3.md')).toBe('灯');
   });
 
   test.each<[string, Partial<ToolExecutionContext>, object]>([
