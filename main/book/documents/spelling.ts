@@ -24,21 +24,24 @@ export function findAlike(text: string, passage: string): readonly string[] {
  * document up to there, which may end within a quotation.
  */
 export function spelledLike(passage: string, asked: string, before: string, replacement: string): string {
+  const isWriters = (at: number) => passage.includes(replacement.slice(at - 1, at + 2));
   const hasAddedBlanks = asked.length > passage.length;
+  const unspaced = replacement.replace(ADDED_BLANKS, (blank, at) => (isWriters(at) ? blank : ''));
+  const words = passage.replace(/<[^>]*>/g, '');
   return MARKS.reduce(
     (text, [plain, opening, closing]) => {
-      if (!passage.includes(opening) && !passage.includes(closing)) {
-        return passage.includes(plain) ? text.replaceAll(opening, plain).replaceAll(closing, plain) : text;
+      if (!words.includes(opening) && !words.includes(closing)) {
+        return words.includes(plain) ? text.replaceAll(opening, plain).replaceAll(closing, plain) : text;
       }
       let isOpen = before.lastIndexOf(opening) > Math.max(before.lastIndexOf(closing), before.lastIndexOf('\n'));
-      const marked = Array.from(text, (character) => {
-        const mark = character !== plain ? character : isOpen ? closing : opening;
+      // Tags, as around coloured words, keep their marks, and so do words such as don't.
+      return text.replace(/<[^>]*>|[a-z]'(?=[a-z])|./gis, (part) => {
+        const mark = part !== plain ? part : isOpen ? closing : opening;
         // Each paragraph begins anew.
         isOpen = mark === opening || (isOpen && mark !== closing && mark !== '\n');
         return mark;
       });
-      return marked.join('');
     },
-    hasAddedBlanks ? replacement.replace(ADDED_BLANKS, '') : replacement,
+    hasAddedBlanks ? unspaced : replacement,
   );
 }
