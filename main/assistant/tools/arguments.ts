@@ -18,10 +18,11 @@ export const textOf = (value: unknown): string =>
 /** A model's text may be cut within a character. A file can't hold half of one. */
 const HALF_CHARACTERS = /\p{Surrogate}/gu;
 
-/** A text that will stand in a document. Some models write \n for each line break. */
+/** A text that will stand in a document. Some models write \n for each line break. In C:\new it is none. */
 export function proseOf(value: unknown): string {
   const text = textOf(value);
-  return text.includes('\n') ? text : text.replace(/(\\r)?\\n/g, '\n');
+  const isEscaped = !text.includes('\n') && /\\n(?![a-z])/.test(text);
+  return isEscaped ? text.replace(/(\\r)?\\n/g, '\n') : text;
 }
 
 export const trimmed = (value: unknown): string => textOf(value).trim();

@@ -159,6 +159,8 @@ describe('a write', () => {
     const result = await run('book_write_file', { path: '人物/a.md', content: '一\\n半\ud83d' }, { onWriteSnapshot });
     expect(result).toMatchObject({ ok: true, changeId: 'c1', checkpointCommitFailed: true });
     expect(text('人物/a.md')).toBe('一\n半\ufffd');
+    await run('book_write_file', { path: '人物/a.md', content: 'C:\\new' });
+    expect(text('人物/a.md')).toBe('C:\\new');
     await expect(run('memory_write', { text: '记' }, { onWriteSnapshot })).rejects.toThrow('磁盘已满');
   });
 
