@@ -21,6 +21,10 @@ const SLASH_COMMANDS: readonly SlashCommand[] = [
   { cmd: '/init', desc: '检查并初始化本书记忆文件', needsArg: false },
 ];
 
+/** Whether a message is a command. Questions may begin with "/", too. */
+export const isCommand = (text: string) =>
+  SLASH_COMMANDS.some(({ cmd }) => cmd === text.split(/\s/, 1)[0]!.toLowerCase());
+
 export interface MentionCandidate {
   /** The path from the book's root. */
   relPath: string;

@@ -103,6 +103,9 @@ test('excerpts stay for the next question when a command is sent', async () => {
   bridge.back['assistant:send'] = () => runtime();
   expect(await submitDraft(options)).toBe(true);
   await vi.waitFor(() => expect(draft()).toMatchObject({ draftPrompt: '', attachments: [excerpt] }));
+  draft().setDraftPrompt('/续写');
+  expect(await submitDraft(options)).toBe(true);
+  await vi.waitFor(() => expect(draft()).toMatchObject({ draftPrompt: '', attachments: [] }));
 });
 
 test('when chapters may be written, everything of the book is saved first', async () => {

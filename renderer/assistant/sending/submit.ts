@@ -3,6 +3,7 @@ import { useAssistantDraftStore } from '../../state/assistant-draft-store';
 import { useAssistantStore } from '../../state/assistant-store';
 import { useSettingsStore } from '../../state/settings-store';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
+import { isCommand } from '../composer/triggers';
 import { buildActiveDocumentPayload } from './active-document';
 import { flushPendingDocsBeforeAssistantSend } from './flush-documents';
 
@@ -49,7 +50,7 @@ export async function submitDraft({ includeActiveDoc, untilComposed }: SubmitOpt
     };
     const isTaken = await untilTaken(text, () => send(payload));
     // Commands have no use for excerpts, which wait for the next question.
-    const sent = text.startsWith('/') ? [] : attachments;
+    const sent = isCommand(text) ? [] : attachments;
     const leave = () => useAssistantDraftStore.getState().removeSent(draftPrompt, sent);
     if (isTaken) void Promise.resolve(untilComposed?.()).then(leave);
     return isTaken;
