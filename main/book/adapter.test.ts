@@ -137,6 +137,7 @@ describe('documents', () => {
     ['一\r\n二\r\n', '二', '三', '一\r\n三\r\n'],
     // Models spell in their own way what they repeat.
     ['第1章 3月（约）。', '第 1 章 3 月（约）。', '第 1 章 3 月，A 市。', '第1章 3月，A市。'],
+    ['一\r\n二 A\r\n', '一\\n二', '三 B', '三 B A\n'],
     ['<b a="r">“走，”</b>', '<b a="r">"走，"</b>', '<b a="r">"Don\'t，"</b>', '<b a="r">“Don\'t，”</b>'],
     [
       '“走，”她说，“走吧。”\n',

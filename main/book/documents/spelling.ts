@@ -1,6 +1,9 @@
 import { attempt } from '../../attempt';
 
-/** Models repeat a text, but not always as it is spelled: many write “ and ” as ", and Qwen writes 18岁 as 18 岁. */
+/**
+ * Models repeat a text, but not always as it is spelled: many write “ and ” as ", Qwen writes 18岁 as 18 岁, and some write
+ * \n for a line break.
+ */
 
 const MARKS = [
   ['"', '“', '”'],
@@ -13,6 +16,7 @@ export function findAlike(text: string, passage: string): readonly string[] {
   const pattern = passage
     .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
     .replace(ADDED_BLANKS, ' ?')
+    .replaceAll('\\\\n', '\\n')
     .replace(/["“”]/g, '["“”]')
     .replace(/['‘’]/g, "['‘’]");
   // A passage of fifty pages is too long for an expression.
@@ -25,7 +29,7 @@ export function findAlike(text: string, passage: string): readonly string[] {
  */
 export function spelledLike(passage: string, asked: string, before: string, replacement: string): string {
   const isWriters = (at: number) => passage.includes(replacement.slice(at - 1, at + 2));
-  const hasAddedBlanks = asked.length > passage.length;
+  const hasAddedBlanks = asked.split(' ').length > passage.split(' ').length;
   const unspaced = replacement.replace(ADDED_BLANKS, (blank, at) => (isWriters(at) ? blank : ''));
   const words = passage.replace(/<[^>]*>/g, '');
   return MARKS.reduce(
