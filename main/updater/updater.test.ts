@@ -47,6 +47,7 @@ function network(replies: Record<string, Reply | (() => Reply)>, addresses: Reco
       const bytes = Buffer.isBuffer(body) ? body : Buffer.from(typeof body === 'string' ? body : JSON.stringify(body));
       async function* stream() {
         for (let at = 0; at < bytes.length; at += 10_000) yield bytes.subarray(at, at + 10_000);
+        signal.throwIfAborted();
         if (never)
           await new Promise((_, reject) => signal.addEventListener('abort', () => reject(new Error('aborted'))));
       }
