@@ -11,7 +11,9 @@ const option = (id, values) => {
   const [currentValue] = values;
   return { id, name: id, type: 'select', currentValue, options: values.map((value) => ({ value, name: value })) };
 };
-const configOptions = [option('model', ['large', 'small']), option('thought_level', ['low', 'high'])];
+const { options, ...model } = option('model', ['large', 'small']);
+const inGroups = { ...model, options: [{ group: 'all', name: 'All', options }] };
+const configOptions = [inGroups, option('thought_level', ['low', 'high'])];
 const { session } = methods.agent;
 const chosen = { model: 'large', thought_level: 'low', server: undefined };
 

@@ -49,7 +49,7 @@ export function extractAcpSessionMetadata(raw: Message): AcpSessionMetadata {
   const { currentModelId, availableModels } = isPlainObject(raw.models) ? raw.models : {};
   const models = new Map<string, CliModelOption>();
   // Newer agents offer their models as one of the options.
-  const offered = records(raw.configOptions).find(({ id }) => isModelOption(id))?.options;
+  const offered = valuesOf(records(raw.configOptions).find(({ id }) => isModelOption(id)) ?? {});
   for (const model of records(availableModels ?? offered)) {
     const id = trimmedText(model.modelId) ?? trimmedText(model.id) ?? trimmedText(model.value);
     if (!id || models.has(id)) continue;
@@ -59,7 +59,7 @@ export function extractAcpSessionMetadata(raw: Message): AcpSessionMetadata {
   const configOptions = records(raw.configOptions).flatMap((option): AcpConfigOption[] => {
     const id = trimmedText(option.id);
     const values = Array.isArray(option.options)
-      ? records(option.options).flatMap(({ value }) => (typeof value === 'string' && value ? [value] : []))
+      ? valuesOf(option).flatMap(({ value }) => (typeof value === 'string' && value ? [value] : []))
       : undefined;
     return id ? [withoutUndefined({ id, currentValue: trimmedText(option.currentValue), values })] : [];
   });
@@ -73,6 +73,10 @@ export function extractAcpSessionMetadata(raw: Message): AcpSessionMetadata {
 }
 
 const records = (value: unknown) => (Array.isArray(value) ? value.filter(isPlainObject) : []);
+
+/** What an option may be set to. Long lists come in groups. */
+const valuesOf = ({ options }: Message): Message[] =>
+  records(options).flatMap((value) => (value.options ? valuesOf(value) : [value]));
 
 const isModelOption = (id: unknown) => id === 'model' || id === 'model_id';
 
