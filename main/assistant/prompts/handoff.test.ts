@@ -51,7 +51,7 @@ test('a model that goes on with a long conversation gets each message, the earli
   const long = talk(20);
   const told = [earlierTurns(long), ...formatHistoryMessages(long, '').map(({ content }) => content)].join('\n');
   expect(told.match(/第\d+句/g)).toEqual(long.map(({ text }) => text));
-  expect(earlierTurns(talk(2000))).toMatch(/（更早的 \d+ 条消息已省略）\n.*第1985句\n<\/earlier_turns>$/s);
+  expect(earlierTurns(talk(2000))).toMatch(/第0句\n- （中间 \d+ 条消息已省略）\n.*第1985句\n<\/earlier_turns>$/s);
 });
 
 test('files and sources are named once each', () => {

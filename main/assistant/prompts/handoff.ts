@@ -142,7 +142,7 @@ export function earlierTurns(messages: readonly AssistantMessage[]): string {
   return digest && `<earlier_turns data_only="true" note="对话更早部分的提要">\n${digest}\n</earlier_turns>`;
 }
 
-/** One line for each message. When there are too many, what was said last counts. */
+/** One line for each message. When there are too many, the first question counts, and what was said last. */
 function buildPriorTurnsDigest(messages: readonly AssistantMessage[], budgetChars: number): string {
   let turn = 0;
   const lines = messages.flatMap(({ role, text }) => {
@@ -150,14 +150,15 @@ function buildPriorTurnsDigest(messages: readonly AssistantMessage[], budgetChar
     const snippet = escapeXmlText(compactText(text, 140));
     return snippet ? `- ${role === 'user' ? `第${turn}轮·作者` : '助手'}：${snippet}` : [];
   });
-  const noteOf = (omitted: number) => `- （更早的 ${omitted} 条消息已省略）`;
-  let room = budgetChars - noteOf(lines.length).length;
-  const lastOmitted = lines.findLastIndex((line) => {
+  const [first = '', ...later] = lines;
+  const noteOf = (omitted: number) => `- （中间 ${omitted} 条消息已省略）`;
+  let room = budgetChars - first.length - noteOf(lines.length).length - 1;
+  const lastOmitted = later.findLastIndex((line) => {
     room -= line.length + 1;
     return room < 0;
   });
   const note = lastOmitted < 0 ? [] : [noteOf(lastOmitted + 1)];
-  return [...note, ...lines.slice(lastOmitted + 1)].join('\n');
+  return [first, ...note, ...later.slice(lastOmitted + 1)].join('\n');
 }
 
 function buildPlainHandoffSummary({
