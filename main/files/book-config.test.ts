@@ -31,9 +31,6 @@ test('a configuration file is written as JSON, and the answer tells what changed
   writeFileSync(join(book, '.quilvane/cards.json'), '\uFEFF{"a": 5}');
   expect(readBookConfigJson(book, 'cards.json')).toEqual({ a: 5 });
 
-  writeFileSync(join(book, '.quilvane/cards.json'), '\uFEFF{ "a": 4 }\r\n');
-  expect(readBookConfigJson(book, 'cards.json')).toEqual({ a: 4 });
-
   expect(() => resolveBookConfigFile(book, 'cover.png')).toThrow('禁止访问隐藏目录或系统目录');
   writeFileSync(join(book, '.quilvane/order.json'), '{');
   expect(() => readBookConfigJson(book, 'order.json')).toThrow(
