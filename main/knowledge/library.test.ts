@@ -323,8 +323,9 @@ describe('the reference shelf', () => {
     const path = join(home, 'reference-v2.sqlite');
     await expect(shelf.setExternalDbPath(path)).rejects.toThrow(`外部参考库文件不存在: ${path}`);
     writeFileSync(path, 'x'.repeat(5000));
-    await expect(shelf.setExternalDbPath(path)).rejects.toThrow('文件不是数据库');
-    expect(await shelf.listOverview()).toMatchObject({ externalDbPath: path, externalDbError: expect.any(String) });
+    await expect(shelf.setExternalDbPath(path)).rejects.toThrow();
+    const externalDbError = expect.stringContaining('文件不是数据库');
+    expect(await shelf.listOverview()).toMatchObject({ externalDbPath: path, externalDbError });
     rmSync(path);
     const db = new Database(path);
     db.exec(`CREATE TABLE works (work_id, title, deleted); CREATE TABLE volumes (volume_id, work_id, title);

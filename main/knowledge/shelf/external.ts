@@ -1,7 +1,6 @@
 import Database from 'better-sqlite3';
 import type { NumberedParagraph, ReferenceHit, ReferenceRange, ReferenceWork } from '#shared/records/reference';
 import { attempt } from '../../attempt';
-import { isDatabaseDamage } from '../../errors';
 import { statIfThere } from '../../files';
 import { buildExcerptSnippet, buildFtsMatchExpression } from '../search-text';
 import type { Db } from '../sqlite';
@@ -51,7 +50,7 @@ export class ExternalReferenceReader {
       if (missing) throw new Error(`外部数据库缺少必要表 "${missing}"，不是兼容的 reference-v2.sqlite`);
     } catch (error) {
       this.close();
-      throw isDatabaseDamage(error) ? new Error(`文件不是数据库，或者已损坏: ${path}`) : error;
+      throw error;
     }
   }
 

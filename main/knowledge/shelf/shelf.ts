@@ -9,6 +9,7 @@ import type {
   ReferenceSearchResult,
   ReferenceWork,
 } from '#shared/records/reference';
+import { messageOf } from '../../errors';
 import {
   buildExcerptSnippet,
   buildFtsMatchExpression,
@@ -51,7 +52,7 @@ export class ReferenceShelf {
       // Another one may have been attached meanwhile.
       if (this.#external === external) {
         this.#external = null;
-        this.#externalDbError = (error as Error).message;
+        this.#externalDbError = messageOf(error as Error);
       }
       throw error;
     }
@@ -73,7 +74,7 @@ export class ReferenceShelf {
     try {
       external = (await this.#external?.listWorks()) ?? [];
     } catch (failure) {
-      error = (failure as Error).message;
+      error = messageOf(failure as Error);
     }
     return {
       works: [...works, ...external],
@@ -103,7 +104,7 @@ export class ReferenceShelf {
     try {
       hits.push(...((await this.#external?.search(terms, { workIds, categories, limit })) ?? []));
     } catch (error) {
-      this.#externalDbError = (error as Error).message;
+      this.#externalDbError = messageOf(error as Error);
     }
     const best = hits.sort((a, b) => b.score - a.score).slice(0, limit);
     if (best.length === 0) return answer(`未在参考书架中找到与“${query}”匹配的内容。`);
