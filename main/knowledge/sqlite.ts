@@ -91,42 +91,13 @@ export class RebuildableDatabase {
   }
 }
 
-/** A table of passages, the search index that has a row for each by its id, and the column that names their source. */
-interface Passages {
-  table: string;
-  index: string;
-  source: string;
-}
-
-/**
- * Deletes all passages of a source. Returns whether hardly any others are left. Then the index is made anew from those,
- * because deleting its rows one by one takes ten times as long.
- */
-export function deletePassages(db: Db, { table, index, source }: Passages, id: string): boolean {
-  const count = (is: string) =>
-    db.prepare<[string], number>(`SELECT count(*) FROM ${table} WHERE ${source} ${is} ?`).pluck().get(id)!;
-  const areMost = count('=') > 10 * count('<>');
-  if (!areMost) {
-    db.prepare(`DELETE FROM ${index} WHERE rowid IN (SELECT id FROM ${table} WHERE ${source} = ?)`).run(id);
-  }
-  db.prepare(`DELETE FROM ${table} WHERE ${source} = ?`).run(id);
-  if (areMost) {
-    const columns = (db.pragma(`table_info(${index})`) as { name: string }[]).map(({ name }) => name).join();
-    const create = db.prepare('SELECT sql FROM sqlite_master WHERE name = ?').pluck().get(index);
-    db.exec(`
-      CREATE TEMP TABLE kept AS SELECT rowid AS id, * FROM ${index} WHERE rowid IN (SELECT id FROM ${table});
-      DROP TABLE ${index};
-      ${create};
-      INSERT INTO ${index} (rowid, ${columns}) SELECT * FROM kept;
-      DROP TABLE kept;`);
-  }
-  return areMost;
-}
-
-/** Gives the room of what was deleted back to the disk. What is left is written anew for it. */
-export function giveRoomBack(db: Db): void {
+/** Gives the room of what was deleted back to the disk, if it is half of the file: what is left is written anew for it. */
+export function giveRoomBack(db: Db, searchIndex: string): void {
+  const pages = (which: string) => db.pragma(which, { simple: true }) as number;
+  if (pages('freelist_count') < pages('page_count') / 2) return;
   attempt(() => {
-    db.exec('VACUUM');
+    // Until it is put in order, the index keeps what was deleted.
+    db.exec(`INSERT INTO ${searchIndex} (${searchIndex}) VALUES ('optimize'); VACUUM`);
     db.pragma('wal_checkpoint(TRUNCATE)');
   });
 }

@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto';
 import type { ParsedKbDoc } from '../parsing/knowledge-file';
 import type { PassageChunk } from '../passages';
-import { type Db, deletePassages, giveRoomBack } from '../sqlite';
+import type { Db } from '../sqlite';
 
 /** How a file looked when it was indexed. */
 export interface KbDocFingerprint {
@@ -101,17 +101,17 @@ export function deleteKbDocsByIds(db: Db, docIds: readonly string[]): void {
 
 /** Deletes a mount with everything that was indexed of it. Returns the number of mounts deleted. */
 export function deleteMountFromDbTx(db: Db, mountId: string): number {
-  const deleteAll = db.transaction(() => {
-    const wereMost = deletePassages(db, { table: 'kb_chunks', index: 'kb_fts', source: 'mount_id' }, mountId);
-    db.prepare('DELETE FROM kb_paragraphs WHERE doc_id IN (SELECT doc_id FROM kb_docs WHERE mount_id = ?)').run(
-      mountId,
-    );
-    db.prepare('DELETE FROM kb_docs WHERE mount_id = ?').run(mountId);
-    return { wereMost, mounts: db.prepare('DELETE FROM kb_mounts WHERE mount_id = ?').run(mountId).changes };
-  });
-  const { wereMost, mounts } = deleteAll.immediate();
-  if (wereMost) giveRoomBack(db);
-  return mounts;
+  return db
+    .transaction(() => {
+      db.prepare('DELETE FROM kb_fts WHERE rowid IN (SELECT id FROM kb_chunks WHERE mount_id = ?)').run(mountId);
+      db.prepare('DELETE FROM kb_chunks WHERE mount_id = ?').run(mountId);
+      db.prepare('DELETE FROM kb_paragraphs WHERE doc_id IN (SELECT doc_id FROM kb_docs WHERE mount_id = ?)').run(
+        mountId,
+      );
+      db.prepare('DELETE FROM kb_docs WHERE mount_id = ?').run(mountId);
+      return db.prepare('DELETE FROM kb_mounts WHERE mount_id = ?').run(mountId).changes;
+    })
+    .immediate();
 }
 
 /** The rows of the search index go first, because they are found through the chunks. */

@@ -4,7 +4,7 @@ import type { KbMountStatus, KbSyncProgress, ScopeChange } from '#shared/records
 import { attempt } from '../../attempt';
 import { isSameOrInside } from '../../files';
 import { type BookKey, spreadOverBooks, withBookMoved, withChange } from '../../sources';
-import { INDEX_DAMAGED, type RebuildableDatabase } from '../sqlite';
+import { giveRoomBack, INDEX_DAMAGED, type RebuildableDatabase } from '../sqlite';
 import { deleteMountFromDbTx } from './documents';
 import {
   buildFallbackMountStatus,
@@ -74,6 +74,7 @@ export class MountedFolders {
     // Ends a sync that was asked for while this waited.
     this.#bumpGeneration(mountId);
     if (removed) this.#notifyChanged();
+    this.#use((db) => giveRoomBack(db, 'kb_fts'));
     return removed;
   }
 

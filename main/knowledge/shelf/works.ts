@@ -4,7 +4,7 @@ import { takeTurns } from '../../turns';
 import { parseReferenceFile } from '../parsing/reference-file';
 import type { ParsedReferenceWork, ParsedVolume } from '../parsing/volumes';
 import { type PassageChunk, passageChunks } from '../passages';
-import { type Db, deletePassages, giveRoomBack, type RebuildableDatabase } from '../sqlite';
+import { type Db, giveRoomBack, type RebuildableDatabase } from '../sqlite';
 import { openShelf } from './schema';
 
 /** Puts works on the shelf and takes them off. `ReferenceShelf` reads them, over a connection of its own. */
@@ -22,18 +22,19 @@ export class ImportedWorks {
 
   /** Returns whether there was such a work. */
   deleteWork(workId: string): boolean {
-    return this.#database.use((db) => {
-      const deleteAll = db.transaction(() => {
-        const wereMost = deletePassages(db, { table: 'passages', index: 'passage_fts', source: 'work_id' }, workId);
-        for (const table of ['paragraphs', 'volumes']) {
-          db.prepare(`DELETE FROM ${table} WHERE work_id = ?`).run(workId);
-        }
-        return { wereMost, works: db.prepare('DELETE FROM works WHERE work_id = ?').run(workId).changes };
-      });
-      const { wereMost, works } = deleteAll.immediate();
-      if (wereMost) giveRoomBack(db);
-      return works > 0;
-    });
+    const deleted = this.#database.use((db) =>
+      db
+        .transaction(() => {
+          db.prepare('DELETE FROM passage_fts WHERE rowid IN (SELECT id FROM passages WHERE work_id = ?)').run(workId);
+          for (const table of ['passages', 'paragraphs', 'volumes']) {
+            db.prepare(`DELETE FROM ${table} WHERE work_id = ?`).run(workId);
+          }
+          return db.prepare('DELETE FROM works WHERE work_id = ?').run(workId).changes > 0;
+        })
+        .immediate(),
+    );
+    this.#database.use((db) => giveRoomBack(db, 'passage_fts'));
+    return deleted;
   }
 
   /** Puts a damaged shelf aside and begins with an empty one. */
