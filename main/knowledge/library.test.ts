@@ -405,11 +405,13 @@ test('a damaged index is put aside and begun anew', async () => {
   expect((await mount()).docCount).toBe(2);
 });
 
-test('who has lost the database to a virus guard reads so, and nothing about the rights of a folder', async () => {
+test.each([
+  ['杀毒软件', 'Could not locate the bindings file. Tried:\n → /node_modules/better-sqlite3/build/better_sqlite3.node'],
+  ['g++', "version `GLIBC_2.34' not found (required by /node_modules/better-sqlite3/prebuilds/linux-x64.node)"],
+])('who lacks the database reads of %s, and nothing about the rights of a folder', async (cause, reason) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const gone = 'Could not locate the bindings file. Tried:\n → /node_modules/better-sqlite3/build/better_sqlite3.node';
   vi.mocked(Database).mockImplementationOnce(function open() {
-    throw new Error(gone);
+    throw new Error(reason);
   } as never);
-  await expect(shelf.listOverview()).rejects.toThrow('杀毒软件');
+  await expect(shelf.listOverview()).rejects.toThrow(cause);
 });

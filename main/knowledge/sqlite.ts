@@ -4,7 +4,7 @@ import Database from 'better-sqlite3';
 import { attempt } from '../attempt';
 import {
   isDatabaseDamage,
-  isDatabaseGone,
+  isDatabaseMissing,
   isDiskFull,
   isReadOnly,
   messageOf,
@@ -71,7 +71,7 @@ export class RebuildableDatabase {
       attempt(() => db?.close());
       if (isDatabaseDamage(error)) throw error;
       console.error(`[Quilvane] ${this.path} cannot be opened:`, error);
-      throw isDiskFull(error) || isDatabaseGone(error)
+      throw isDiskFull(error) || isDatabaseMissing(error as Error)
         ? new SandboxError('SERVICE_UNAVAILABLE', messageOf(error as Error))
         : serviceUnavailable(this.options.name);
     }
