@@ -31,6 +31,7 @@ export function spelledLike(passage: string, asked: string, before: string, repl
   const isWriters = (at: number) => passage.includes(replacement.slice(at - 1, at + 2));
   const hasAddedBlanks = asked.split(' ').length > passage.split(' ').length;
   const unspaced = replacement.replace(ADDED_BLANKS, (blank, at) => (isWriters(at) ? blank : ''));
+  const given = hasAddedBlanks ? unspaced : replacement;
   const words = passage.replace(/<[^>]*>/g, '');
   return MARKS.reduce(
     (text, [plain, opening, closing]) => {
@@ -46,6 +47,7 @@ export function spelledLike(passage: string, asked: string, before: string, repl
         return mark;
       });
     },
-    hasAddedBlanks ? unspaced : replacement,
+    // An apostrophe, as in “I’m”, looks like a closing mark.
+    words.includes('’') ? given.replace(/(?<=[a-z])'(?=[a-z])/gi, '’') : given,
   );
 }
