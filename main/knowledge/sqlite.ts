@@ -91,7 +91,7 @@ export class RebuildableDatabase {
   }
 }
 
-/** Gives the room of what was deleted back to the disk, if it is half of the file: what is left is written anew for it. */
+/** Gives the room of what was deleted back to the disk, if it is half of the file. The rest is written anew for it. */
 export function giveRoomBack(db: Db, searchIndex: string): void {
   const pages = (which: string) => db.pragma(which, { simple: true }) as number;
   if (pages('freelist_count') < pages('page_count') / 2) return;

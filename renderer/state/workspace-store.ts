@@ -66,11 +66,11 @@ export const useWorkspaceStore = create<WorkspaceState>()((set, get) => ({
 }));
 
 /**
- * The open book, when it has no manuscript: the back end takes its folder for one that holds books. It may be one, as
- * that of a trilogy.
+ * The book in view, when it has no manuscript: the back end takes its folder for one that holds books. It may be one,
+ * as that of a trilogy.
  */
-function bookWithoutManuscript({ snapshot, openBookTabs }: WorkspaceFields) {
-  if (snapshot?.mode !== 'vault') return;
+function bookWithoutManuscript({ viewMode, snapshot, openBookTabs }: WorkspaceFields) {
+  if (viewMode === 'home' || snapshot?.mode !== 'vault') return;
   const book = openBookTabs.find(({ bookRoot }) => samePathHere(bookRoot, snapshot.workspaceRoot));
   const isManuscript = ({ name }: WorkspaceTreeNode) => name === MANUSCRIPT_DIR_NAME;
   const holdsBooks = () => snapshot.tree.some((node) => node.kind === 'folder' && node.children.some(isManuscript));
