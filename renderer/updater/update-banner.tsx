@@ -24,14 +24,10 @@ export function UpdateBanner() {
   const isLoading = status === 'downloading';
   const isUnproven = state.trustLevel === 'mirror-unverified';
   const isReady = status === 'downloaded' && !isUnproven;
-  const hasFailed = status === 'error';
-  const StateIcon = hasFailed ? WarningCircle : isUnproven ? ShieldWarning : isReady ? CheckCircle : CloudArrowDown;
+  const StateIcon = isUnproven ? ShieldWarning : isReady ? CheckCircle : CloudArrowDown;
 
   return (
-    <section
-      className={`notice ${isUnproven || hasFailed ? 'is-warning' : isReady ? 'is-ready' : ''}`}
-      aria-label="软件更新提示"
-    >
+    <section className={`notice ${isUnproven ? 'is-warning' : isReady ? 'is-ready' : ''}`} aria-label="软件更新提示">
       {isLoading ? <i className="spinner" /> : <StateIcon className="icon" />}
       <div>
         <h2>
@@ -39,7 +35,7 @@ export function UpdateBanner() {
           {version && <span>v{version}</span>}
           <span className={`tag ${isUnproven ? 'is-warning' : 'is-plain'}`}>{activeSourceLabel}</span>
         </h2>
-        <p role={hasFailed ? 'alert' : undefined}>{summaryOf(state)}</p>
+        <p>{summaryOf(state)}</p>
       </div>
       <div className="notice-tools">
         <button
@@ -50,7 +46,7 @@ export function UpdateBanner() {
           查看详情
         </button>
         {!isLoading && <NextStep state={state} download="立即更新" install="保存并立即重启更新" />}
-        {(status === 'available' || hasFailed) && version && (
+        {status === 'available' && version && (
           <IconButton icon={X} title="本次忽略" aria-label="本次忽略更新" onClick={dismissUpdateBanner} />
         )}
       </div>
@@ -61,7 +57,7 @@ export function UpdateBanner() {
           <span>{bytesPerSecond > 0 ? `${formatBytes(bytesPerSecond)}/s` : '连接节点中…'}</span>
         </div>
       )}
-      {actionError && !hasFailed && (
+      {actionError && (
         <p className="notice-row is-error" role="alert">
           <WarningCircle className="icon" />
           <span>{actionError}</span>
@@ -72,8 +68,7 @@ export function UpdateBanner() {
   );
 }
 
-function summaryOf({ status, trustLevel, downloadProgress, releaseNotes, errorMessage }: UpdaterState): string {
-  if (status === 'error' && errorMessage) return errorMessage;
+function summaryOf({ status, trustLevel, downloadProgress, releaseNotes }: UpdaterState): string {
   if (trustLevel === 'mirror-unverified') {
     return '已通过加速节点发现新版，当前网络未完成官方哈希直连核验，请点击前往下载页手动更新。';
   }

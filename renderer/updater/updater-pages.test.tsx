@@ -68,17 +68,6 @@ test('a notice that was closed comes back with the next version', async () => {
   expect(isUpdateNoticeShown(store())).toBe(true);
 });
 
-test('a notice says why the download failed, and offers it again', async () => {
-  await act(() => root.render(<UpdateBanner />));
-  await show({ status: 'error', errorMessage: '没有下载成功' });
-  expect(isUpdateNoticeShown(store())).toBe(true);
-  expect(document.querySelector('[role=alert]')?.textContent).toBe('没有下载成功');
-  await press('立即更新');
-  expect(bridge.asked.at(-1)?.channel).toBe('updater:download');
-  await show({ status: 'error', availableVersion: undefined });
-  expect(isUpdateNoticeShown(store())).toBe(false);
-});
-
 test('a notice shows what is known, also where the packager’s updater tells little', async () => {
   await act(() => root.render(<UpdateBanner />));
   await show({ availableVersion: undefined });
