@@ -1,11 +1,11 @@
 import { CREATION_LOG_FILENAME } from '#shared/book-folder';
 import type { AssistantMessage, BookRuntimeState, FileChange, KbCitation } from '#shared/records/assistant';
 import { cutText } from '#shared/text/cut';
-import { trimmedText } from '#shared/values';
-import { attempt } from '../../attempt';
+import { isPlainObject, trimmedText } from '#shared/values';
 import type { WriteSnapshot } from '../../files';
 import { type ResolvedConnection, runEngineAssistantTurn } from '../../models';
 import { timeLimit } from '../../time-limit';
+import { readWrittenJson } from '../../written-json';
 import type { BookEntry } from '../entry';
 import { closeAgent } from '../entry-state';
 import { digestEarlierTurns, formatHistoryMessages, isSamePassage, MAX_SUMMARY_CHARS } from '../prompts';
@@ -140,12 +140,15 @@ interface CompactPayload {
 /** An answer that is not the JSON that was asked for is itself the summary. */
 export function parseCompactPayload(raw: string): CompactPayload {
   const text = raw.trim();
-  const summary = fieldIn(text, 'summary');
+  // Many models put words around it.
+  const parsed = readWrittenJson(text.slice(text.search(/\{\s*"/), text.lastIndexOf('}') + 1));
+  const payload = isPlainObject(parsed) ? parsed : {};
+  const summary = trimmedText(payload.summary);
   if (summary) {
     return {
       summary,
-      logTitle: cutText(fieldIn(text, 'logTitle') ?? FALLBACK_TITLE, 24),
-      logBullets: fieldIn(text, 'logBullets') ?? `- ${cutText(summary.replace(/[\r\n]+/g, ' '), 200)}`,
+      logTitle: cutText(trimmedText(payload.logTitle) ?? FALLBACK_TITLE, 24),
+      logBullets: trimmedText(payload.logBullets) ?? `- ${cutText(summary.replace(/[\r\n]+/g, ' '), 200)}`,
     };
   }
   const lines = text.split('\n').flatMap((line) => line.trim() || []);
@@ -155,19 +158,6 @@ export function parseCompactPayload(raw: string): CompactPayload {
     logTitle: FALLBACK_TITLE,
     logBullets: bullets.join('\n') || '- 完成阶段性讨论并归档压缩。',
   };
-}
-
-/**
- * The text of a field in the JSON of an answer. Many models put words around that, and write quotes and line ends in a
- * text as they are: it goes on until the next field or the end follows.
- */
-function fieldIn(answer: string, name: keyof CompactPayload): string | undefined {
-  const field = new RegExp(`"${name}"\\s*:\\s*"((?:\\\\.|[^\\\\])*?)"\\s*(?:,\\s*"[^"]*"\\s*:|,?\\s*\\})`, 's');
-  const [, written = ''] = field.exec(answer) ?? [];
-  const text = written.replace(/\\["\\/bfnrtu]|[\\"]|\p{Cc}/gu, (part) =>
-    part.length > 1 ? part : JSON.stringify(part).slice(1, -1),
-  );
-  return trimmedText(attempt(() => JSON.parse(`"${text}"`)));
 }
 
 /**

@@ -1,4 +1,4 @@
-import { attempt } from '../../attempt';
+import { readWrittenJson } from '../../written-json';
 import { MAX_THOUGHT_CHARS } from './returned-thoughts';
 import { type AnswerListeners, tellThoughtsApart } from './tagged-thoughts';
 import { type AnswerPart, type ClientOptions, callsOfOwnForm } from './vendors';
@@ -106,8 +106,7 @@ export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: numbe
         break;
       case 'tool-call': {
         const { toolCallId, toolName, input, providerMetadata } = part;
-        const args: unknown = attempt(() => JSON.parse(input || '{}'));
-        call(toolCallId, toolName, args, providerMetadata);
+        call(toolCallId, toolName, readWrittenJson(input || '{}'), providerMetadata);
         break;
       }
       case 'error': {

@@ -128,6 +128,20 @@ test('an argument that is null counts as not given, and a list is read also when
 });
 
 test.each([
+  ['{"path":"她说："走吧。"\n他问"去哪"，"}', '她说："走吧。"\n他问"去哪"，'],
+  ['{}{"path":"\\（["甲"]）",}}', '\\（["甲"]）'],
+  ['{"path":"她说："走吧。"', undefined],
+  ['{"path":"她说："走吧。', undefined],
+  ['{"path":"甲","text":"一"}{"path":"乙","text":"二"}', undefined],
+])('arguments are read as they are meant, but not when they were cut off: %s', async (args, path) => {
+  server.script.push({ toolCalls: [{ name: 'write', args }] });
+  const execute = vi.fn();
+  const { log } = await run(tools(execute));
+  expect(execute.mock.calls.map(([, , given]) => given)).toEqual(path ? [{ path }] : []);
+  if (!path) expect(log).toContainEqual(expect.stringContaining('error write write undefined 工具参数不是有效的 JSON'));
+});
+
+test.each([
   [[{ index: 0, id: 'a', function: { name: 'read', arguments: { path: '甲' } } }]],
   [{ type: 'function', function: { name: 'read', arguments: '{"path":"甲"}' } }],
 ])('a tool runs also when the server calls it in a form of its own: %j', async (tool_calls) => {

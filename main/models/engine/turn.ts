@@ -133,7 +133,8 @@ async function runTool<Context>(
   const result = { type: 'tool-result', toolCallId: id, toolName: name } as const;
   try {
     if (!tool) throw new Error(`未知工具: ${name}`);
-    if (call.args === undefined) throw new Error('工具参数不是有效的 JSON。内容太长时会被截断，请分几次写');
+    if (call.args === undefined)
+      throw new Error('工具参数不是有效的 JSON。文字里的双引号要写成 \\"；内容太长时会被截断，请分几次写');
     checkArguments(tool, args);
     const running = (toolTable as EngineToolTable<Context>).execute(toolContext as Context, name, args, signal);
     // Not every tool can be stopped, but the writer need not wait for it: what takes long only reads.

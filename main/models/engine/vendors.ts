@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { createAnthropic } from '@ai-sdk/anthropic';
 import { isPlainObject, isText } from '#shared/values';
-import { attempt } from '../../attempt';
+import { readWrittenJson } from '../../written-json';
 import { fetchPatiently } from './busy';
 import { type EngineModel, isOpenAiHost } from './model';
 import { THINKING_BUDGETS, withoutRefused, withThoughts } from './refusals';
@@ -112,8 +112,7 @@ export function callsOfOwnForm(unread: unknown) {
   const sent = [choices?.[0]?.delta?.tool_calls ?? []].flat();
   const calls = sent.map(({ id, function: called }) => {
     const args = called?.arguments;
-    const read = isText(args) ? attempt<unknown>(() => JSON.parse(args)) : args;
-    return { id: id ?? randomUUID(), name: called?.name ?? '', args: read };
+    return { id: id ?? randomUUID(), name: called?.name ?? '', args: isText(args) ? readWrittenJson(args) : args };
   });
   return calls.length > 0 && calls.every(({ name, args }) => name && isPlainObject(args)) ? calls : undefined;
 }
