@@ -1,7 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import { readWrittenJson } from '../../written-json';
 import { MAX_THOUGHT_CHARS } from './returned-thoughts';
 import { type AnswerListeners, tellThoughtsApart } from './tagged-thoughts';
 import { type AnswerPart, type ClientOptions, callsOfOwnForm } from './vendors';
+import { CALL, callAtEndOf, callsIn } from './written-calls';
 
 export type Message = ClientOptions['prompt'][number];
 type AssistantContent = Extract<Message, { role: 'assistant' }>['content'];
@@ -36,7 +38,7 @@ export interface Answer {
  * Puts an answer together: `add` takes its parts as they come and tells the listeners, `end` returns the whole. Both
  * throw when the answer is of no use.
  */
-export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: number) {
+export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: number, toolNames: readonly string[] = []) {
   const content: AssistantContent = [];
   const calls: ToolCall[] = [];
   /** The parts that are still being written, by the ids that the library gives them. */
@@ -44,18 +46,28 @@ export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: numbe
   /** The text of the answer, and the thoughts that came in it. */
   let said = { text: '' };
   const thought = { type: 'reasoning' as const, text: '' };
+  /** The end of the text that may be calls. */
+  let held = '';
+  const say = (piece: string) => {
+    said.text += piece;
+    if (piece) listeners.onText(piece);
+  };
   const text = tellThoughtsApart({
     onText(piece) {
-      said.text += piece;
-      listeners.onText(piece);
+      held += piece;
+      const start = toolNames.length > 0 ? held.search(CALL) : -1;
+      const sure = start < 0 ? held : held.slice(0, start);
+      held = held.slice(sure.length);
+      say(sure);
     },
     onThought(piece) {
       thought.text += piece;
       listeners.onThought(piece);
     },
     onTakenBack(piece) {
-      said.text = '';
-      listeners.onTakenBack(piece);
+      const told = piece.slice(0, piece.length - held.length);
+      said.text = held = '';
+      if (told) listeners.onTakenBack(told);
     },
   });
   let hasEnded = false;
@@ -130,6 +142,14 @@ export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: numbe
   function end(): Answer {
     text.end();
     if (!hasEnded) throw new Error('The stream ended without finish_reason');
+    if (calls.length === 0) {
+      const isSilent = !held && !content.some((part) => part.type === 'text' && part.text.trim());
+      const thoughts = [thought, ...content].map((part) => (part.type === 'reasoning' ? part.text : '')).join('');
+      const written = callsIn(isSilent ? callAtEndOf(thoughts) : held, toolNames);
+      for (const { name, args } of written) call(randomUUID(), name, args);
+      if (written.length > 0) held = '';
+    }
+    say(held);
     return {
       message: {
         role: 'assistant',

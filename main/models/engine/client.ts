@@ -21,7 +21,8 @@ export interface Question extends AnswerListeners {
  */
 export async function askModel(model: EngineModel, question: Question): Promise<Answer> {
   const { systemPrompt, messages, tools, maxOutputTokens, signal } = question;
-  const answer = collectAnswer(question, maxOutputTokens);
+  const toolNames = tools?.map(({ name }) => name);
+  const answer = collectAnswer(question, maxOutputTokens, toolNames);
   try {
     signal.throwIfAborted();
     const client = await clientOf(model);

@@ -152,6 +152,46 @@ test.each([
   expect(server.chats[1]!.body.messages.at(-2).tool_calls[0].function.arguments).toBe('{"path":"甲"}');
 });
 
+const JSON_CALL = '<tool_call>\n{"name": "write", "arguments": {"path": "说"好""}}\n</tool_call>';
+const TAGGED_CALL = '<function=write>\n<parameter=path>\n说"好"\n</parameter>\n</function>';
+
+test.each([
+  JSON_CALL,
+  `<tool_call>\n${TAGGED_CALL}\n</tool_call>`,
+  `${TAGGED_CALL}\n</tool_call>`,
+  '<tool_call>write\n<arg_key>path</arg_key>\n<arg_value>说"好"</arg_value>\n</tool_call>',
+  '<｜DSML｜tool_calls>\n<｜DSML｜invoke name="write">\n<｜DSML｜parameter name="path" string="true">说"好"</｜DSML｜parameter>\n</｜DSML｜invoke>\n</｜DSML｜tool_calls>',
+])('a tool runs also when the server does not know how its model calls it: %s', async (written) => {
+  server.script.push({ text: ['1 < 2', ...`。${written}`] }, { text: '好了' });
+  const execute = vi.fn();
+  expect((await run(tools(execute))).text).toBe('1 < 2。好了');
+  expect(execute.mock.calls.map(([, name, args]) => [name, args])).toEqual([['write', { path: '说"好"' }]]);
+  expect(server.chats[1]!.body.messages.at(-2)).toMatchObject({ content: '1 < 2。', tool_calls: [{}] });
+
+  server.script.push({ text: written.slice(0, written.indexOf('好') + 2), tooLong: true }, { text: '好了' });
+  expect((await run(tools(execute))).log).toContainEqual(expect.stringContaining('工具参数不是有效的 JSON'));
+  expect(execute).toHaveBeenCalledTimes(1);
+});
+
+test('a call in thoughts counts when nothing else was said, and text about calls is text', async () => {
+  const execute = vi.fn();
+  server.script.push({ thinking: `想${JSON_CALL}${JSON_CALL}\n` }, { text: '好了' });
+  expect((await run(tools(execute))).text).toBe('好了');
+  expect(execute).toHaveBeenCalledTimes(1);
+  const about = '它写 <tool_call>{"name": "x"}</tool_call>，';
+  for (const reply of [
+    { text: about },
+    { thinking: JSON_CALL, text: about },
+    { text: ['想<tool_call>', `</think>${about}`] },
+  ]) {
+    server.script.push(reply);
+    expect((await run(tools(execute))).text).toBe(about);
+  }
+  server.script.push({ text: JSON_CALL });
+  expect((await run()).text).toBe(JSON_CALL);
+  expect(execute).toHaveBeenCalledTimes(1);
+});
+
 test.each(PROTOCOLS)('%s: an answer that became too long says so', async (protocol) => {
   for (const end of [{ tooLong: true }, { end: 'MAX_TOKENS' }, { end: 'model_context_window_exceeded' }]) {
     server.script.push({ thinking: '想', text: '她推开门', ...end });
