@@ -24,10 +24,21 @@ export const fetchStream: typeof fetch = async (address, init) => {
   void reader.cancel();
   if (/^\s*(error:\s*)?[{[<]/.test(Buffer.from(value).toString('latin1'))) {
     const text = await textWithin(MAX_ERROR_BYTES, events, TOO_LONG);
+    const event = eventOfWhole(text);
+    if (event) return new Response(event, answer);
     throw new Error(/^\s*</.test(text) ? WEB_PAGE : text);
   }
   return new Response(events.pipeThrough(soundEvents()), answer);
 };
+
+/** Some servers send their answer as a whole when there are tools. This makes it the only event of a stream. */
+function eventOfWhole(text: string): string | undefined {
+  const answer = Object(attempt(() => JSON.parse(text))) as {
+    choices?: { message?: object; finish_reason?: string }[] | null;
+  };
+  const { message: delta, finish_reason } = answer.choices?.[0] ?? {};
+  return delta && `data: ${JSON.stringify({ choices: [{ delta, finish_reason: finish_reason || 'stop' }] })}\n\n`;
+}
 
 /**
  * The reason that a server has given, or "stop". Some give none, or an empty one again behind it, and the library would

@@ -1,6 +1,7 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { protocolOf } from '../../../tests/model-protocols';
 import { StubModelServer } from '../../../tests/stub-model-server';
 import { type EngineToolTable, type EngineTurnOptions, type ResolvedConnection, runEngineAssistantTurn } from '..';
 
@@ -411,6 +412,18 @@ test.each([
 ])('the event %j says nothing, and the answer goes on', async (event) => {
   server.script.push({ text: '雨停了', event });
   expect((await run()).text).toBe('雨停了');
+});
+
+test('an answer may come as a whole, with its tools', async () => {
+  const { whole } = protocolOf('/chat/completions');
+  const toolCalls = ['甲', '乙'].map((path) => ({ name: 'read', args: { path } }));
+  server.script.push(
+    { json: whole({ thinking: '想', text: '我看看', toolCalls }) },
+    { json: whole({ text: '，好了' }) },
+  );
+  const { text, thought, log } = await run(tools(() => 1));
+  expect([text, thought]).toEqual(['我看看，好了', '想']);
+  expect(log).toEqual(expect.arrayContaining(['done read read 甲', 'done read read 乙']));
 });
 
 test.each(PROTOCOLS)('%s: an answer that ends with a plain [DONE] is whole', async (protocol) => {
