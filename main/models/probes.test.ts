@@ -45,6 +45,20 @@ test('lists models and tests a connection that is not saved yet', async () => {
   });
 });
 
+test('a service with Anthropic’s protocol may take the key only as others do', async () => {
+  const test = () => models.connections.testConnection(form({ protocol: 'anthropic' }));
+  server.script.push({ status: 401 }, { status: 429 });
+  expect(await test()).toMatchObject({ ok: false });
+  expect(await test()).toMatchObject({ ok: true });
+  expect(server.requests.splice(0).at(-1)!.headers).toHaveProperty('x-api-key');
+  server.fallback = ({ headers }) =>
+    headers.authorization === 'Bearer key' && !headers['x-api-key'] ? { text: 'OK' } : { status: 401 };
+  for (const requests of [2, 3]) {
+    expect(await test()).toMatchObject({ ok: true });
+    expect(server.requests).toHaveLength(requests);
+  }
+});
+
 test('a saved key is used for its own endpoint only', async () => {
   await models.connections.saveConnection({ ...form(), id: 'mine', name: '我的', apiKey: 'saved' });
   const saved = form({ id: 'mine', apiKey: '' });

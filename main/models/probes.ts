@@ -2,11 +2,11 @@ import type { ConnectionTestResult, ModelListResult } from '#shared/records/mode
 import type { ApiProtocol } from '#shared/records/settings';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
-import { fetchWithoutRedirect } from '../fetch';
 import { textWithin } from '../text-within';
 import { timeLimit } from '../time-limit';
 import { type Endpoint, isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
 import { reasonBesideKey, usualStatus } from './engine/errors';
+import { fetchWithKey } from './key-header';
 import { assertSendableKey, isKeyOptional, withoutKey } from './keys';
 
 const FETCH_MODELS_TIMEOUT_MS = 12_000;
@@ -94,7 +94,7 @@ async function requestModelsJson(
   apiKey: string,
   signal: AbortSignal,
 ): Promise<unknown> {
-  const response = await fetchWithoutRedirect(url, { headers: headersFor(protocol, apiKey), signal });
+  const response = await fetchWithKey(url, { headers: headersFor(protocol, apiKey), signal });
   const answer = response.ok && (await readResponseJsonWithLimit(response, MAX_MODELS_RESPONSE_BYTES));
   if (listIn(answer)) return answer;
   const refusal = await readRefusal(response.ok ? Response.json(answer) : response, apiKey);
@@ -208,7 +208,7 @@ async function askForReply(
     messages: [{ role: 'user', content: 'Reply OK' }],
   };
   const ask = async (changes: { max_tokens?: number; stream?: true }) => {
-    const response = await fetchWithoutRedirect(url, {
+    const response = await fetchWithKey(url, {
       method: 'POST',
       headers: { 'content-type': 'application/json', ...headersFor(protocol, apiKey) },
       body: JSON.stringify({ ...body, ...changes }),

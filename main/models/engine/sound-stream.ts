@@ -1,6 +1,6 @@
 import { attempt } from '../../attempt';
-import { fetchWithoutRedirect } from '../../fetch';
 import { textWithin } from '../../text-within';
+import { fetchWithKey } from '../key-header';
 
 /** The libraries parse errors and events whole. Nothing else runs meanwhile, and some megabytes can take a minute. */
 const MAX_ERROR_BYTES = 512 * 1024;
@@ -12,7 +12,7 @@ const TOO_LONG = '服务返回的内容过长，已停止接收';
 
 /** Some servers send what went wrong as a successful answer, which the libraries would take for an empty stream. */
 export const fetchStream: typeof fetch = async (address, init) => {
-  const answer = await fetchWithoutRedirect(address, init);
+  const answer = await fetchWithKey(address, init);
   if (!answer.ok || !answer.body) {
     const reason = await textWithin(MAX_ERROR_BYTES, answer.body, '').catch(() => '');
     return new Response(reason || null, answer);

@@ -302,11 +302,10 @@ test.each([
   [500, '模型接口请求失败（我的接口）：HTTP 500: 坏了 ***'],
 ])('HTTP %i fails at once, without the key in the message', async (status, message) => {
   const json = { error: { type: 'error', message: '坏了 sk-secret-1234' }, type: 'error' };
-  for (const protocol of PROTOCOLS) {
-    server.script.push({ status, json });
-    await expect(run({ connection: connect({ protocol }) })).rejects.toThrow(message);
-  }
-  expect(server.chats).toHaveLength(2);
+  server.fallback = () => ({ status, json });
+  for (const protocol of PROTOCOLS) await expect(run({ connection: connect({ protocol }) })).rejects.toThrow(message);
+  // Some services with Anthropic's protocol want the key in another header.
+  expect(server.chats).toHaveLength(status === 401 ? 3 : 2);
 });
 
 test.each(PROTOCOLS)('a task that is under way waits for a busy service, by %s', async (protocol) => {
