@@ -78,7 +78,9 @@ export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: numbe
     charsLeft[kind] -= written.length;
     if (charsLeft[kind] < 0) throw new Error('回答过长，已停止');
   };
-  const call = (id: string, name: string, args: unknown, providerOptions?: ClientOptions['providerOptions']) => {
+  const call = (id: string, called: string, args: unknown, providerOptions?: ClientOptions['providerOptions']) => {
+    // Some models and servers leave marks around it, which vendors refuse in the next question.
+    const name = called.split(/\W+/).find((word) => toolNames.includes(word)) ?? called;
     calls.push({ id, name, args });
     if (calls.length > MAX_CALLS) throw new Error('回答过长，已停止');
     content.push({ type: 'tool-call', toolCallId: id, toolName: name, input: args ?? {}, providerOptions });

@@ -256,6 +256,15 @@ test('thoughts in the form of OpenRouter go back to it whole', async () => {
   ]);
 });
 
+test.each(['functions.write', 'default_api:write', 'write<|channel|>commentary'])(
+  'the name %s is known',
+  async (name) => {
+    server.script.push({ toolCalls: [{ name, args: { path: '甲' } }] });
+    expect((await run(tools(() => 1))).log).toContain('done write write 甲');
+    expect(server.chats[1]!.body.messages.at(-2).tool_calls[0].function.name).toBe('write');
+  },
+);
+
 test('offers only the allowed tools', async () => {
   server.script.push({ toolCalls: [{ name: 'write', args: { path: '甲' } }] });
   const execute = vi.fn();
