@@ -63,6 +63,14 @@ test.each([
     ],
   ],
   [
+    "Invalid 'content': 'content' field must be a string or an array of objects.",
+    [
+      { messages: [{ content: '问' }, { ...call, content: null }] },
+      { messages: [{ content: '问' }, { ...call, content: '' }] },
+      undefined,
+    ],
+  ],
+  [
     'The `content[].thinking` in the thinking mode must be passed back to the API.',
     [{ max_tokens: 8192, output_config: {} }, { max_tokens: 8192, thinking: { type: 'disabled' } }, undefined],
   ],

@@ -13,6 +13,8 @@ export const THINKING_BUDGETS = { low: 2048, medium: 8192, high: 16_384, xhigh: 
 export function withoutRefused(body: Body, refusal: string): Body | undefined {
   if (refusal.includes('reasoning_content'))
     return refusal.includes('unsupported') ? withoutThoughts(body) : withThoughts(body);
+  const withTexts = /\bcontent\b[^"]{0,60}(string|null|nil)/i.test(refusal) && withEmptyTexts(body);
+  if (withTexts) return withTexts;
   if (/additionalProperties|OBJECT type/.test(refusal)) return withPlainTools(body);
   if (/reasoning|thinking|effort/i.test(refusal)) {
     const { reasoning_effort, reasoning, thinking, enable_thinking, output_config, ...rest } = body;
@@ -71,6 +73,16 @@ export function withThoughts(body: Body): Body | undefined {
     ...body,
     messages: messages.map((message) => (isIncomplete(message) ? { ...message, reasoning_content: ' ' } : message)),
   };
+}
+
+/**
+ * Some servers on the writer's own computer want a text also with tool calls, where the model has written none. Others want
+ * none that is empty.
+ */
+function withEmptyTexts(body: Body): Body | undefined {
+  const messages = body.messages as Body[];
+  if (!messages.some(({ content }) => content === null)) return undefined;
+  return { ...body, messages: messages.map((message) => ({ ...message, content: message.content ?? '' })) };
 }
 
 /** Other vendors refuse thoughts, also their own. */

@@ -77,7 +77,8 @@ function fetchAccepted(model: EngineModel): typeof fetch {
     refusals.forEach(comply);
     for (;;) {
       const answer = await fetchPatiently(model, address, { ...init, body });
-      if (![400, 422].includes(answer.status) || refusals.length === MAX_REFUSALS) return answer;
+      // The last is how llama.cpp refuses.
+      if (![400, 422, 500].includes(answer.status) || refusals.length === MAX_REFUSALS) return answer;
       const refusal = await answer.text();
       if (!comply(refusal)) return new Response(refusal, answer);
       refusals.push(refusal);
