@@ -71,6 +71,14 @@ test.each([
     ],
   ],
   [
+    'messages.1.content.0: Invalid `signature` in `thinking` block',
+    [
+      { system: [], thinking: {}, messages: [{ content: [{ type: 'thinking' }, { type: 'tool_use' }] }] },
+      { system: [], thinking: {}, messages: [{ content: [{ type: 'tool_use' }] }] },
+      { system: [], messages: [{ content: [{ type: 'tool_use' }] }] },
+    ],
+  ],
+  [
     'The `content[].thinking` in the thinking mode must be passed back to the API.',
     [{ max_tokens: 8192, output_config: {} }, { max_tokens: 8192, thinking: { type: 'disabled' } }, undefined],
   ],

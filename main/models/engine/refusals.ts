@@ -13,8 +13,10 @@ export const THINKING_BUDGETS = { low: 2048, medium: 8192, high: 16_384, xhigh: 
 export function withoutRefused(body: Body, refusal: string): Body | undefined {
   if (refusal.includes('reasoning_content'))
     return refusal.includes('unsupported') ? withoutThoughts(body) : withThoughts(body);
-  const withTexts = /\bcontent\b[^"]{0,60}(string|null|nil)/i.test(refusal) && withEmptyTexts(body);
-  if (withTexts) return withTexts;
+  const accepted =
+    (/\bcontent\b[^"]{0,60}(string|null|nil)/i.test(refusal) && withEmptyTexts(body)) ||
+    (refusal.includes('signature') && withoutSignedThoughts(body));
+  if (accepted) return accepted;
   if (/additionalProperties|OBJECT type/.test(refusal)) return withPlainTools(body);
   if (/reasoning|thinking|effort/i.test(refusal)) {
     const { reasoning_effort, reasoning, thinking, enable_thinking, output_config, ...rest } = body;
@@ -83,6 +85,18 @@ function withEmptyTexts(body: Body): Body | undefined {
   const messages = body.messages as Body[];
   if (!messages.some(({ content }) => content === null)) return undefined;
   return { ...body, messages: messages.map((message) => ({ ...message, content: message.content ?? '' })) };
+}
+
+/** Relays ask several vendors in turn, and none takes what another has signed. Only Anthropic's protocol has such parts. */
+function withoutSignedThoughts(body: Body): Body | undefined {
+  const messages = body.messages as { content: { type: string }[] }[];
+  const isThought = ({ type }: { type: string }) => type.includes('thinking');
+  if (!body.system || !messages.some(({ content }) => content.some(isThought))) return undefined;
+  const withoutThem = messages.map(({ content, ...message }) => ({
+    ...message,
+    content: content.filter((part) => !isThought(part)),
+  }));
+  return { ...body, messages: withoutThem };
 }
 
 /** Other vendors refuse thoughts, also their own. */
