@@ -15,7 +15,7 @@ export function usualStatus(status: number, refusal: string): number {
 }
 
 const ABOUT_MONEY =
-  /insufficient.?(balance|quota)|balance.{0,9}(insufficient|too low)|overdue|arrearage|FreeTierOnly|any credits|available credits|余额不足|欠费/i;
+  /insufficient.?(balance|quota)|balance.{0,9}(insufficient|too low)|overdue|arrearage|FreeTierOnly|any credits|available credits|quota is not enough|余额不足|额度.{0,3}(用尽|用完|耗尽|不足|失败)|欠费/i;
 const ABOUT_KEY = /API key not valid|Incorrect API key/i;
 
 /** Vendors wrap what they say of an error in JSON, each in a form of its own. Beside a message, `error` is just a name. */

@@ -344,13 +344,15 @@ test.each([
   [403, { code: 30001, message: 'Sorry, your account balance is insufficient' }],
   [403, { error: { code: 'AccountOverdueError', message: 'Your account has an overdue balance.' } }],
   [403, { error: { code: 'AllocationQuota.FreeTierOnly', message: 'The free tier has been exhausted.' } }],
+  [403, { error: { message: 'token quota is not enough, token remain quota: 0' } }],
+  [401, { error: { message: '该令牌额度已用尽 TokenStatusExhausted[sk-a***b]' } }],
   [429, { error: { code: '1113', message: '余额不足或无可用资源包,请充值。' } }],
   [429, { error: { code: 'insufficient_quota', message: 'You exceeded your current quota.' } }],
   [400, { error: { code: 'Arrearage', message: 'Please make sure your account is in good standing.' } }],
   [400, { type: 'error', error: { type: 'x', message: 'Your credit balance is too low.' } }],
 ])('HTTP %i with %j is about money', async (status, json) => {
+  server.fallback = () => ({ status, json });
   for (const protocol of PROTOCOLS) {
-    server.script.push({ status, json });
     await expect(run({ connection: connect({ protocol }) })).rejects.toThrow('我的接口 账户余额不足（HTTP 402）。');
   }
 });
