@@ -79,7 +79,8 @@ const ADVICE: readonly [RegExp, string][] = [
     '。这个模型不会使用工具，读不了作品，请换一个支持工具调用的模型。',
   ],
   [
-    /context.{0,9} (length|size|window)|(prompt|input) is too long|input (token|length)|token limit|超长/i,
+    // The last is what Ollama says when it has cut off all but the answers of tools.
+    /context.{0,9} (length|size|window)|(prompt|input) is too long|input (token|length)|token limit|超长|500: no user query/i,
     '。内容超出了模型的上下文长度，请新建会话，或换一个上下文更长的模型；自己电脑上的模型可以在它的设置里调大。',
   ],
 ];

@@ -374,6 +374,7 @@ test.each([
   [400, "This model's maximum context length is 8192 tokens.", '可以在它的设置里调大'],
   [400, 'The number of tokens to keep is greater than the context length.', '可以在它的设置里调大'],
   [400, 'prompt is too long: 210000 tokens > 200000 maximum', '可以在它的设置里调大'],
+  [500, 'no user query found in messages', '可以在它的设置里调大'],
 ])('HTTP %i with “%s” comes with advice', async (status, message, advice) => {
   server.script.push({ status, json: { error: { message } } });
   await expect(run(tools(() => 1))).rejects.toThrow(advice);
