@@ -162,6 +162,9 @@ test.each([
   `${TAGGED_CALL}\n</tool_call>`,
   '<tool_call>write\n<arg_key>path</arg_key>\n<arg_value>说"好"</arg_value>\n</tool_call>',
   '<｜DSML｜tool_calls>\n<｜DSML｜invoke name="write">\n<｜DSML｜parameter name="path" string="true">说"好"</｜DSML｜parameter>\n</｜DSML｜invoke>\n</｜DSML｜tool_calls>',
+  '<|tool_calls_section_begin|><|tool_call_begin|>functions.write:0<|tool_call_argument_begin|>{"path": "说"好""}<|tool_call_end|><|tool_calls_section_end|>',
+  '<｜tool▁calls▁begin｜><｜tool▁call▁begin｜>write<｜tool▁sep｜>{"path": "说"好""}<｜tool▁call▁end｜><｜tool▁calls▁end｜>',
+  '<｜tool▁calls▁begin｜><｜tool▁call▁begin｜>function<｜tool▁sep｜>write\n```json\n{"path": "说"好""}\n```<｜tool▁call▁end｜><｜tool▁calls▁end｜>',
 ])('a tool runs also when the server does not know how its model calls it: %s', async (written) => {
   server.script.push({ text: ['1 < 2', ...`。${written}`] }, { text: '好了' });
   const execute = vi.fn();
@@ -176,9 +179,11 @@ test.each([
 
 test('a call in thoughts counts when nothing else was said, and text about calls is text', async () => {
   const execute = vi.fn();
-  server.script.push({ thinking: `想${JSON_CALL}${JSON_CALL}\n` }, { text: '好了' });
-  expect((await run(tools(execute))).text).toBe('好了');
-  expect(execute).toHaveBeenCalledTimes(1);
+  for (const call of [JSON_CALL, TAGGED_CALL]) {
+    server.script.push({ thinking: `想${call}${call}\n` }, { text: '好了' });
+    expect((await run(tools(execute))).text).toBe('好了');
+  }
+  expect(execute).toHaveBeenCalledTimes(2);
   const about = '它写 <tool_call>{"name": "x"}</tool_call>，';
   for (const reply of [
     { text: about },
@@ -190,7 +195,7 @@ test('a call in thoughts counts when nothing else was said, and text about calls
   }
   server.script.push({ text: JSON_CALL });
   expect((await run()).text).toBe(JSON_CALL);
-  expect(execute).toHaveBeenCalledTimes(1);
+  expect(execute).toHaveBeenCalledTimes(2);
 });
 
 test.each(PROTOCOLS)('%s: an answer that became too long says so', async (protocol) => {

@@ -2,24 +2,31 @@ import { isPlainObject } from '#shared/values';
 import { readWrittenJson } from '../../written-json';
 
 /** What a tool call begins with that a model has written, or the beginning of a tag that may still become that. */
-export const CALL = /<(?:function=|[^\s<>]{0,20}(?:tool_call|function_call|invoke))|<[^\s<>]{0,30}$/;
+export const CALL = /<(?:function=|[^\s<>]{0,20}(?:tool.call|function_call|invoke))|<[^\s<>]{0,30}$/;
+
+/** What stands before each call, and what may stand before its name. */
+const BEGIN = /<tool_call>|<function=|<[^\s<>]*invoke name="|<[|｜]tool.call.begin[|｜]>/;
+const NAME = /^\s*(?:\{\s*"name"\s*:\s*"|functions\.|function<｜tool▁sep｜>)?(\w+)/;
+/** JSON that the call consists of, or that follows its name behind marks. */
+const IN_JSON = /^[^{<]*(?:<[|｜]tool[^<>]*>[^{<]*)*(\{.*?)(?:<(?:\/tool_call|[|｜]tool)|$)/s;
 
 /**
  * The tool calls in a text. Each model writes them in a form of its own, which its server should read but, above all on
- * the writer's own computer, often does not. Qwen has two: JSON, and a tag for each argument, as GLM, DeepSeek and MiniMax
- * have in other words. `args` is undefined when a call was cut off.
+ * the writer's own computer, often does not. Those of Kimi and DeepSeek are JSON. Qwen has this, too, and a tag for each
+ * argument, as have GLM, MiniMax and newer models of DeepSeek in other words. `args` is undefined when a call was cut off.
  */
 export function callsIn(written: string, toolNames: readonly string[]): { name: string; args: unknown }[] {
-  const calls = written.split(/<tool_call>|<function=|<[^\s<>]*invoke name="/).slice(1);
+  const calls = written.split(BEGIN).slice(1);
   return calls.flatMap((call) => {
-    const [, name = ''] = /^\s*(?:\{\s*"name"\s*:\s*")?(\w+)/.exec(call) ?? [];
-    return toolNames.includes(name) ? { name, args: /^\s*\{/.test(call) ? inJson(call) : inTags(call) } : [];
+    const [, name = ''] = NAME.exec(call) ?? [];
+    const [, json] = IN_JSON.exec(call) ?? [];
+    return toolNames.includes(name) ? { name, args: json ? inJson(json, call) : inTags(call) } : [];
   });
 }
 
-function inJson(call: string): unknown {
-  const read = readWrittenJson(call.split('</tool_call>', 1)[0]!);
-  return isPlainObject(read) ? (read.arguments ?? {}) : undefined;
+function inJson(json: string, call: string): unknown {
+  const read = readWrittenJson(json.slice(0, json.lastIndexOf('}') + 1));
+  return /^\s*\{/.test(call) && isPlainObject(read) ? (read.arguments ?? {}) : read;
 }
 
 function inTags(call: string): unknown {
@@ -31,6 +38,6 @@ function inTags(call: string): unknown {
   return isWhole ? Object.fromEntries(fields.map((field) => field!.slice(1))) : undefined;
 }
 
-/** Qwen calls a tool in its thoughts now and then, and then says nothing more. */
+/** The call that thoughts end with. Some models call a tool there now and then, and say nothing more. */
 export const callAtEndOf = (thoughts: string): string =>
-  thoughts.trimEnd().endsWith('</tool_call>') ? thoughts.slice(thoughts.lastIndexOf('<tool_call>')) : '';
+  thoughts.trimEnd().endsWith('>') ? `<tool_call>${thoughts.split(BEGIN).slice(1).at(-1) ?? ''}` : '';
