@@ -1,3 +1,4 @@
+import { attempt } from '../../attempt';
 import { withoutKey } from '../keys';
 import { type Answer, collectAnswer, type Message } from './answer';
 import { usualStatus } from './errors';
@@ -62,7 +63,10 @@ interface RequestError extends Error {
 }
 
 function describe(error: unknown): string {
-  if (!(error instanceof Error)) return typeof error === 'string' ? error : (JSON.stringify(error) ?? '');
+  if (!(error instanceof Error)) {
+    const said = typeof error === 'string' ? error : (JSON.stringify(error) ?? '');
+    return wordsOfVendor(said) ?? said;
+  }
   const { cause, statusCode, responseBody = '', data, value }: RequestError = error;
   if (value) return describe(value);
   // Without the cause it would only say that a successful answer failed.
@@ -71,9 +75,14 @@ function describe(error: unknown): string {
   if (status !== statusCode) return `HTTP ${status}`;
   // For any other form, web pages apart, its own words say more than the name of the status.
   const hasOwnWords = !data && /^\s*[^\s<]/.test(responseBody);
-  const message = (hasOwnWords ? responseBody : error.message)
+  const said = hasOwnWords ? responseBody : error.message;
+  const message = (wordsOfVendor(responseBody || said) ?? said)
     // The second is what Node says when the connection breaks, also before the first word.
     .replace(/ended without a finish reason|^(Cannot connect to API: )?aborted$/, 'ended without finish_reason')
     .replace(/^Cannot connect to API: (.*)/s, '连不上服务，请检查网络和接口地址（$1）');
   return statusCode ? `HTTP ${statusCode}: ${message}` : message;
 }
+
+/** OpenRouter itself says only that one of its vendors has refused, and adds what that one said. */
+const wordsOfVendor = (refusal: string): string | undefined =>
+  attempt(() => JSON.parse(/"raw"\s*:\s*("(?:[^"\\]|\\.)+")/s.exec(refusal)![1]!));

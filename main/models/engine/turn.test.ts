@@ -404,6 +404,9 @@ test.each([
 test.each(PROTOCOLS)('%s: an error in the vendor’s own form is told too', async (protocol) => {
   server.script.push({ status: 400, json: { code: 20012, message: '模型不存在' } });
   await expect(run({ connection: connect({ protocol }) })).rejects.toThrow(/HTTP 400: .*模型不存在/);
+  const metadata = { raw: JSON.stringify({ error: { message: '不支持 "工具"' } }) };
+  server.script.push({ status: 400, json: { error: { message: 'Provider returned error', metadata } } });
+  await expect(run({ connection: connect({ protocol }) })).rejects.toThrow(/HTTP 400: 不支持 "工具"$/);
 });
 
 test.each([
@@ -412,6 +415,10 @@ test.each([
   { error: 'server_error', message: '显存 "不足"' },
   { error: '显存 "不足"' },
   { object: 'chat.completion.chunk', choices: null, usage: {}, error: '显存 "不足"' },
+  {
+    choices: [],
+    error: { message: 'Provider returned error', metadata: { raw: JSON.stringify({ message: '显存 "不足"' }) } },
+  },
 ])('of the error %j in a stream or in place of one its reason is told', async (event) => {
   for (const reply of [{ text: '半', event }, { json: event }]) {
     server.script.push(reply);
