@@ -54,7 +54,8 @@ export function describeModelFailure(
   if (/\b429\b|rate.?limit/is.test(reason)) {
     return { kind: 'rate-limit', message: `${name} 请求过于频繁或触发限流（HTTP 429），请稍后重试。` };
   }
-  return { kind: 'other', message: other(cutText(withoutWrapping(reason), MAX_MESSAGE_CHARS)) };
+  const [, advice = ''] = ADVICE.find(([words]) => words.test(reason)) ?? [];
+  return { kind: 'other', message: other(cutText(withoutWrapping(reason), MAX_MESSAGE_CHARS) + advice) };
 }
 
 /** Whether the client's message is about an answer that was cut off. */
@@ -66,10 +67,7 @@ export function formatEngineRunnerError(raw: string, name: string): Error {
     const message = '模型流式响应在结束标记前意外截断（STREAM_TRUNCATED），已中止输出与工具执行';
     return Object.assign(new Error(message), { code: 'STREAM_TRUNCATED' });
   }
-  const [, advice = ''] = ADVICE.find(([words]) => words.test(raw)) ?? [];
-  return new Error(
-    describeModelFailure(raw, name, (reason) => `模型接口请求失败（${name}）：${reason}${advice}`).message,
-  );
+  return new Error(describeModelFailure(raw, name, (reason) => `模型接口请求失败（${name}）：${reason}`).message);
 }
 
 /** What the writer can do about refusals that mostly come in English. */
@@ -80,7 +78,11 @@ const ADVICE: readonly [RegExp, string][] = [
   ],
   [
     // The last is what Ollama says when it has cut off all but the answers of tools.
-    /context.{0,9} (length|size|window)|(prompt|input) is too long|input (token|length)|token limit|超长|500: no user query/i,
+    /context.{0,9} (length|size|window)|(prompt|input) is too long|input (token|length)|token limit|超长|max_seq_len|max message tokens|500: no user query/i,
     '。内容超出了模型的上下文长度，请新建会话，或换一个上下文更长的模型；自己电脑上的模型可以在它的设置里调大。',
+  ],
+  [
+    /content exists risk|inappropriate content|high risk|sensitive information|content.{0,12}policy|usage polic/i,
+    '。服务方的内容审查不接受其中的内容，请改写后再试，或换一个服务；之前的对话里有它时，请新建会话。',
   ],
 ];

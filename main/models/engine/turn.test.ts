@@ -380,6 +380,8 @@ test.each([
   [400, 'The number of tokens to keep is greater than the context length.', '可以在它的设置里调大'],
   [400, 'prompt is too long: 210000 tokens > 200000 maximum', '可以在它的设置里调大'],
   [500, 'no user query found in messages', '可以在它的设置里调大'],
+  [400, 'length of prompt_tokens (40000) must be less than max_seq_len (32768).', '可以在它的设置里调大'],
+  [400, 'Content Exists Risk', '内容审查不接受'],
 ])('HTTP %i with “%s” comes with advice', async (status, message, advice) => {
   server.script.push({ status, json: { error: { message } } });
   await expect(run(tools(() => 1))).rejects.toThrow(advice);
