@@ -61,6 +61,14 @@ export function describeModelFailure(
 /** Whether the client's message is about an answer that was cut off. */
 export const isTruncated = (raw: string) => /ended without (finish_reason|a stop reason)/i.test(raw);
 
+/**
+ * Whether the next try may do better. A service that is busy often tells so only in its answer; one that refuses at once
+ * has been asked again already.
+ */
+export const isPassing = (raw: string): boolean =>
+  isTruncated(raw) ||
+  /^(?!HTTP \d).*(overload|rate.?limit|busy|disconnected|try again|访问量过大|繁忙|稍后)/is.test(raw);
+
 /** The error of a turn, for what the client reported. Only an answer that was cut off has a code. */
 export function formatEngineRunnerError(raw: string, name: string): Error {
   if (isTruncated(raw)) {

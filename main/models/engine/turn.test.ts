@@ -333,10 +333,11 @@ test.each(PROTOCOLS)('a task that is under way waits for a busy service, by %s',
   await expect(run(options)).rejects.toThrow('请稍后重试');
 });
 
-test('a task that is under way survives one answer that breaks off before it says anything', async () => {
+test('a task that is under way survives an answer that breaks off, or fails, before it says anything', async () => {
   const read = { toolCalls: [{ name: 'read', args: { path: '甲' } }] };
   const lost = { thinking: '想', cut: true };
-  server.script.push(read, lost, read, lost, { text: '读完了' });
+  const busy = { thinking: '想', event: { error: { code: '1305', message: '模型当前访问量过大，请您稍后再试' } } };
+  server.script.push(read, lost, read, busy, { text: '读完了' });
   const execute = vi.fn(() => 1);
   expect((await run(tools(execute))).text).toBe('读完了');
   expect(execute).toHaveBeenCalledTimes(2);

@@ -6,7 +6,7 @@ import { givenArguments } from '../../tool-arguments';
 import { unlessAborted } from '../../unless-aborted';
 import type { Answer, Message, ToolCall, ToolResult } from './answer';
 import { askModel, wellFormed } from './client';
-import { formatEngineRunnerError, isTruncated } from './errors';
+import { formatEngineRunnerError, isPassing } from './errors';
 import { createEngineModelFromConnection } from './model';
 import type { EngineTool, EngineToolTable, EngineTurnOptions, EngineTurnResult } from './options';
 
@@ -56,7 +56,7 @@ export async function runTurn<Context>(options: EngineTurnOptions<Context>): Pro
       signal.throwIfAborted();
       const { message } = error as Error;
       // All that was read for the task would be lost with the line. What the writer has read already stays.
-      if (round > 1 && round !== repeated && turn.text === before && isTruncated(message)) {
+      if (round > 1 && round !== repeated && turn.text === before && isPassing(message)) {
         repeated = round--;
         continue;
       }
