@@ -189,6 +189,10 @@ test('a model that thinks unasked gets room for the text too, the next time from
   useTarget({ modelId: 'verbose' });
   expect(await generate(ground.main)).toMatchObject({ ok: true, data: { text: '雨'.repeat(900) } });
   expect(server.chats).toHaveLength(4);
+  for (const thoughts of [{ thinking: '想' }, { text: 'Okay, let me see. '.repeat(1000) }]) {
+    server.fallback = () => ({ ...thoughts, tooLong: true });
+    expect(await generate(ground.main)).toEqual(refused('EXPAND_EMPTY_RESPONSE', expect.stringContaining('思考强度')));
+  }
 });
 
 test('thoughts that only their end shows as such are no part of the passage', async () => {

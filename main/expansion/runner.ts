@@ -170,7 +170,12 @@ export class StatelessExpansionRunner {
       // A token is one or two Chinese characters. A text that was cut off with fewer lost the rest to thoughts, shown or
       // not, and one with more is itself thoughts, in English: only their end would have told.
       const isPassage = chars >= maxOutputTokens && chars < 2 * maxOutputTokens;
-      if (!isCut || isPassage || maxOutputTokens >= ENOUGH_TOKENS) return;
+      if (!isCut || isPassage) return;
+      if (maxOutputTokens >= ENOUGH_TOKENS) {
+        if (chars > 0 && chars < maxOutputTokens) return;
+        const message = '模型把篇幅都用在了思考上，没有写出正文。请调低思考强度，或换一个模型。';
+        throw new ExpansionContractError('EXPAND_EMPTY_RESPONSE', message);
+      }
       this.#thinkers.add(key);
       restart();
       await ask(ENOUGH_TOKENS);
@@ -179,7 +184,7 @@ export class StatelessExpansionRunner {
     try {
       await ask(Math.max(payload.maxOutputTokens, minTokens));
     } catch (error) {
-      throw mapEngineExpansionError((error as Error).message, name);
+      throw error instanceof ExpansionContractError ? error : mapEngineExpansionError((error as Error).message, name);
     }
     return { text: '', model: connection.model, provider: connection.id };
   }
