@@ -93,4 +93,6 @@ const ADVICE: readonly [RegExp, string][] = [
     /content exists risk|inappropriate content|high risk|sensitive information|content.{0,12}policy|usage polic/i,
     '。服务方的内容审查不接受其中的内容，请改写后再试，或换一个服务；之前的对话里有它时，请新建会话。',
   ],
+  [/try pulling|no models loaded/i, '。请先下载并加载这个模型，或在设置里换一个已有的。'],
+  [/more system memory|loading was stopped/i, '。电脑的内存不够，请换一个小一些的模型。'],
 ];

@@ -383,6 +383,8 @@ test.each([
   [500, 'no user query found in messages', '可以在它的设置里调大'],
   [400, 'length of prompt_tokens (40000) must be less than max_seq_len (32768).', '可以在它的设置里调大'],
   [400, 'Content Exists Risk', '内容审查不接受'],
+  [404, 'model "qwen2.5:14b" not found, try pulling it first', '请先下载'],
+  [500, 'model requires more system memory (12.0 GiB) than is available (8.1 GiB)', '内存不够'],
 ])('HTTP %i with “%s” comes with advice', async (status, message, advice) => {
   server.script.push({ status, json: { error: { message } } });
   await expect(run(tools(() => 1))).rejects.toThrow(advice);
