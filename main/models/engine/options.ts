@@ -8,6 +8,8 @@ export interface EngineTool {
   description: string;
   /** A JSON schema. Arguments that do not fit are refused, and the tool does not run. */
   inputSchema: object;
+  /** False when the tool changes something. */
+  readOnlyHint?: boolean;
 }
 
 /**

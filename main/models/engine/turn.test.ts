@@ -225,6 +225,19 @@ test('each step has an id of its own, also where the server repeats those of the
   expect(done.size).toBe(2);
 });
 
+test('the same change is not made twice in a row', async () => {
+  const write = (path: string) => ({ toolCalls: [{ name: 'write', args: { path } }] });
+  server.script.push(write('甲'), write('甲'), write('坏'), write('坏'), write('甲'), { text: '好了' });
+  const execute = vi.fn((_, _name, { path }) => {
+    if (path === '坏') throw new Error('坏了');
+  });
+  const { toolTable, toolContext } = tools(execute);
+  const changing = toolTable!.tools.map((tool) => ({ ...tool, readOnlyHint: false }));
+  expect((await run({ toolContext, toolTable: { ...toolTable!, tools: changing } })).text).toBe('好了');
+  expect(execute.mock.calls.map(([, , { path }]) => path)).toEqual(['甲', '坏', '坏', '甲']);
+  expect(server.chats[2]!.body.messages.at(-1).content).toContain('没有再执行');
+});
+
 test('what the model refuses is asked for once in a turn', async () => {
   const toolCalls = [{ name: 'read', args: { path: '甲' } }];
   server.fallback = ({ body }) => {

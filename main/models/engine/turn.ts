@@ -16,6 +16,7 @@ const CUT_OFF = '\n\n（回答达到长度上限，没有写完。可以发送�
 const LAST_ROUND = '\n\n（本轮只剩这一次回复，此后工具的结果不再返回。请写出已经得到的结论，并说明还有什么没做完）';
 /** What the writer has stopped must not be done together with what they want now. */
 const UNANSWERED = '\n\n（以上没有得到回答，请以下面的消息为准）';
+const DONE_BEFORE = '刚才已经用同样的参数执行过，这次没有再执行。请继续下一步';
 const ROUNDS_USED_UP = '\n\n（已达到单轮工具调用上限，请继续发送指令以推进下一步）';
 
 export async function runTurn<Context>(options: EngineTurnOptions<Context>): Promise<EngineTurnResult> {
@@ -32,6 +33,7 @@ export async function runTurn<Context>(options: EngineTurnOptions<Context>): Pro
   };
 
   let repeated = 0;
+  let lastChange = '';
   for (let round = 1; ; round++) {
     const before = turn.text;
     let answer: Answer;
@@ -72,8 +74,18 @@ export async function runTurn<Context>(options: EngineTurnOptions<Context>): Pro
       // Some servers number the calls of each answer anew.
       const stepId = stepIds.has(call.id) ? randomUUID() : call.id;
       stepIds.add(stepId);
-      content.push(await runTool(call, stepId, offered, options));
+      const changes = offered.some(({ name, readOnlyHint }) => name === call.name && readOnlyHint === false);
+      const change = changes ? JSON.stringify([call.name, call.args]) : '';
+      // Some models do the same again and again, and would make a card each time.
+      if (change && change === lastChange) {
+        const output = { type: 'error-text', value: DONE_BEFORE } as const;
+        content.push({ type: 'tool-result', toolCallId: call.id, toolName: call.name, output });
+        continue;
+      }
+      const result = await runTool(call, stepId, offered, options);
       signal.throwIfAborted();
+      if (changes) lastChange = result.output.type === 'text' ? change : '';
+      content.push(result);
     }
     if (round >= maxToolRounds) {
       write(ROUNDS_USED_UP);
