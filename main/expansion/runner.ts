@@ -50,6 +50,8 @@ interface Run {
   write(text: string): void;
   /** Forgets what was written. */
   restart(): void;
+  /** Lets the first piece take as long as the whole passage may. */
+  expectLateStart(): void;
 }
 
 type Written = Pick<ExpansionResult, 'text' | 'model' | 'provider'>;
@@ -108,6 +110,8 @@ export class StatelessExpansionRunner {
         accumulated = '';
         pieces.drop();
       },
+      // The next piece begins it again.
+      expectLateStart: () => silence.end(),
     };
     const isCli = target.kind === 'external-cli';
     let written: Written;
@@ -137,7 +141,8 @@ export class StatelessExpansionRunner {
     return { ...written, requestId, text };
   }
 
-  async #runEngine(target: BuiltinEngineTarget, { payload, signal, write, restart }: Run): Promise<Written> {
+  async #runEngine(target: BuiltinEngineTarget, run: Run): Promise<Written> {
+    const { payload, signal, write, restart } = run;
     const connection = await this.services.connections.resolveConnection(target);
     const { name } = connection;
     if (!connection.hasApiKey && !connection.apiKeyOptional) {
@@ -147,6 +152,8 @@ export class StatelessExpansionRunner {
     if (!isValidEndpointBaseUrl(connection.baseUrl)) {
       throw new ExpansionContractError('EXPAND_CONFIG_INVALID', '当前 API 接口地址无效。');
     }
+    // A server on the writer's own computer loads the model first, and reads for minutes without a graphics card.
+    if (connection.apiKeyOptional) run.expectLateStart();
     const model = createEngineModelFromConnection(connection, target.reasoningEffort);
     const key = `${connection.id} ${model.id}`;
     const ask = async (maxOutputTokens: number): Promise<void> => {
