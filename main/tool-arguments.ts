@@ -1,5 +1,5 @@
 import { isPlainObject } from '#shared/values';
-import { attempt } from './attempt';
+import { readWrittenJson } from './written-json';
 
 interface Schema {
   type?: string;
@@ -18,7 +18,7 @@ export function givenArguments(given: unknown, schema: Schema = {}): Record<stri
 
 function unquoted(given: unknown, { type = 'string', properties = {}, items }: Schema = {}): unknown {
   const isQuoted = typeof given === 'string' && type !== 'string';
-  const value: unknown = isQuoted ? (attempt(() => JSON.parse(given)) ?? given) : given;
+  const value: unknown = isQuoted ? (readWrittenJson(given) ?? given) : given;
   if (Array.isArray(value)) return value.map((each) => unquoted(each, items));
   if (!isPlainObject(value)) return value;
   return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, unquoted(each, properties[name])]));

@@ -118,12 +118,12 @@ test('an argument that is null counts as not given, and a list is read also when
     toolCalls: [
       { name: 'read', args: { path: '甲', text: null, limit: null } },
       { name: 'read', args: { path: null } },
-      { name: 'write', args: { path: '["乙"]', limit: '3', list: '[{"id":"1"}]' } },
+      { name: 'write', args: { path: '["乙"]', limit: '3', list: '[{"id":"说"好"\n"}]' } },
       { name: 'write', args: JSON.stringify('{"path":"丙"}') },
     ],
   });
   const { log } = await run({ toolContext, toolTable: { ...toolTable!, tools: offered } });
-  const all = [{ path: '甲' }, { path: '["乙"]', limit: 3, list: [{ id: '1' }] }, { path: '丙' }];
+  const all = [{ path: '甲' }, { path: '["乙"]', limit: 3, list: [{ id: '说"好"\n' }] }, { path: '丙' }];
   expect(execute.mock.calls.map(([, , args]) => args)).toEqual(all);
   expect(log).toContainEqual(expect.stringContaining('error read read undefined 工具参数无效'));
 });
