@@ -18,7 +18,9 @@ export function givenArguments(given: unknown, schema: Schema = {}): Record<stri
 
 function unquoted(given: unknown, { type = 'string', properties = {}, items }: Schema = {}): unknown {
   const isQuoted = typeof given === 'string' && type !== 'string';
-  const value: unknown = isQuoted ? (readWrittenJson(given) ?? given) : given;
+  // Qwen writes True and False.
+  const read = (json: string) => readWrittenJson(type === 'boolean' ? json.toLowerCase() : json);
+  const value: unknown = isQuoted ? (read(given) ?? given) : given;
   if (Array.isArray(value)) return value.map((each) => unquoted(each, items));
   if (!isPlainObject(value)) return value;
   return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, unquoted(each, properties[name])]));

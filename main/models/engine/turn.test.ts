@@ -110,7 +110,8 @@ test.each(PROTOCOLS)(
 
 test('an argument that is null counts as not given, and a list is read also when it is written as a text', async () => {
   const list = { type: 'array', items: { type: 'object' } };
-  const properties = { path: { type: 'string' }, text: { type: 'string' }, limit: { type: 'integer' }, list };
+  const flag = { type: 'boolean' };
+  const properties = { path: { type: 'string' }, text: { type: 'string' }, limit: { type: 'integer' }, flag, list };
   const execute = vi.fn();
   const { toolTable, toolContext } = tools(execute);
   const offered = toolTable!.tools.map((tool) => ({ ...tool, inputSchema: { ...inputSchema, properties } }));
@@ -118,12 +119,12 @@ test('an argument that is null counts as not given, and a list is read also when
     toolCalls: [
       { name: 'read', args: { path: '甲', text: null, limit: null } },
       { name: 'read', args: { path: null } },
-      { name: 'write', args: { path: '["乙"]', limit: '3', list: '[{"id":"说"好"\n"}]' } },
+      { name: 'write', args: { path: '["乙"]', limit: '3', flag: 'False', list: '[{"id":"说"好"\n"}]' } },
       { name: 'write', args: JSON.stringify('{"path":"丙"}') },
     ],
   });
   const { log } = await run({ toolContext, toolTable: { ...toolTable!, tools: offered } });
-  const all = [{ path: '甲' }, { path: '["乙"]', limit: 3, list: [{ id: '说"好"\n' }] }, { path: '丙' }];
+  const all = [{ path: '甲' }, { path: '["乙"]', limit: 3, flag: false, list: [{ id: '说"好"\n' }] }, { path: '丙' }];
   expect(execute.mock.calls.map(([, , args]) => args)).toEqual(all);
   expect(log).toContainEqual(expect.stringContaining('error read read undefined 工具参数无效'));
 });
