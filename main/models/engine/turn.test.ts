@@ -114,19 +114,30 @@ test('an argument that is null counts as not given, and a list is read also when
   const properties = { path: { type: 'string' }, text: { type: 'string' }, limit: { type: 'integer' }, flag, list };
   const execute = vi.fn();
   const { toolTable, toolContext } = tools(execute);
-  const offered = toolTable!.tools.map((tool) => ({ ...tool, inputSchema: { ...inputSchema, properties } }));
+  const schema = { ...inputSchema, properties, additionalProperties: false };
+  const offered = toolTable!.tools.map((tool) => ({
+    ...tool,
+    readOnlyHint: tool.name === 'read',
+    inputSchema: schema,
+  }));
   server.script.push({
     toolCalls: [
-      { name: 'read', args: { path: '甲', text: null, limit: null } },
+      { name: 'read', args: { path: '甲', text: null, limit: null, more: '' } },
+      { name: 'write', args: { path: '甲', more: '' } },
       { name: 'read', args: { path: null } },
       { name: 'write', args: { path: '["乙"]', limit: '3', flag: 'False', list: '[{"id":"说"好"\n"}]' } },
       { name: 'write', args: JSON.stringify('{"path":"丙"}') },
     ],
   });
   const { log } = await run({ toolContext, toolTable: { ...toolTable!, tools: offered } });
-  const all = [{ path: '甲' }, { path: '["乙"]', limit: 3, flag: false, list: [{ id: '说"好"\n' }] }, { path: '丙' }];
+  const all = [
+    { path: '甲', more: '' },
+    { path: '["乙"]', limit: 3, flag: false, list: [{ id: '说"好"\n' }] },
+    { path: '丙' },
+  ];
   expect(execute.mock.calls.map(([, , args]) => args)).toEqual(all);
   expect(log).toContainEqual(expect.stringContaining('error read read undefined 工具参数无效'));
+  expect(log).toContainEqual(expect.stringMatching(/^error write write 甲 工具参数无效.*"more"/));
 });
 
 test.each([

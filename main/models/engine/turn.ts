@@ -172,8 +172,13 @@ const checks = new WeakMap<EngineTool, ValidateFunction>();
 function checkArguments(tool: EngineTool, args: object): void {
   let check = checks.get(tool);
   if (!check) {
-    check = schemas.compile(tool.inputSchema);
+    // Models often add something, above all where a tool takes nothing. That does no harm where they only read.
+    const { inputSchema, readOnlyHint } = tool;
+    check = schemas.compile(readOnlyHint ? { ...inputSchema, additionalProperties: true } : inputSchema);
     checks.set(tool, check);
   }
-  if (!check(args)) throw new Error(`工具参数无效：${schemas.errorsText(check.errors, { dataVar: tool.name })}`);
+  if (check(args)) return;
+  // Without the details nobody would learn which argument is too much.
+  const details = JSON.stringify(check.errors?.[0]?.params);
+  throw new Error(`工具参数无效：${schemas.errorsText(check.errors, { dataVar: tool.name })} ${details}`);
 }
