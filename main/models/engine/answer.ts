@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { isPlainObject } from '#shared/values';
+import { givenArguments } from '../../tool-arguments';
 import { readWrittenJson } from '../../written-json';
 import { MAX_THOUGHT_CHARS } from './returned-thoughts';
 import { type AnswerListeners, tellThoughtsApart } from './tagged-thoughts';
@@ -83,7 +85,9 @@ export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: numbe
     const name = called.split(/\W+/).find((word) => toolNames.includes(word)) ?? called;
     calls.push({ id, name, args });
     if (calls.length > MAX_CALLS) throw new Error('回答过长，已停止');
-    content.push({ type: 'tool-call', toolCallId: id, toolName: name, input: args ?? {}, providerOptions });
+    // Some write an empty list where a tool takes nothing. Vendors refuse that, too.
+    const input = isPlainObject(args) ? args : givenArguments(args, { type: 'object' });
+    content.push({ type: 'tool-call', toolCallId: id, toolName: name, input, providerOptions });
   };
 
   function add(part: AnswerPart): void {

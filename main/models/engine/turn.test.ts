@@ -125,6 +125,7 @@ test('an argument that is null counts as not given, and a list is read also when
       { name: 'read', args: { path: '甲', text: null, limit: null, more: '' } },
       { name: 'write', args: { path: '甲', more: '' } },
       { name: 'read', args: { path: null } },
+      { name: 'read', args: '[]' },
       { name: 'write', args: { path: '["乙"]', limit: '3', flag: 'False', list: '[{"id":"说"好"\n"}]' } },
       { name: 'write', args: JSON.stringify('{"path":"丙"}') },
     ],
@@ -138,6 +139,8 @@ test('an argument that is null counts as not given, and a list is read also when
   expect(execute.mock.calls.map(([, , args]) => args)).toEqual(all);
   expect(log).toContainEqual(expect.stringContaining('error read read undefined 工具参数无效'));
   expect(log).toContainEqual(expect.stringMatching(/^error write write 甲 工具参数无效.*"more"/));
+  const told = server.chats[1]!.body.messages.find(({ role }: { role: string }) => role === 'assistant').tool_calls;
+  expect(told[3].function.arguments).toBe('{}');
 });
 
 test.each([
