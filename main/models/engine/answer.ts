@@ -80,7 +80,9 @@ export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: numbe
     charsLeft[kind] -= written.length;
     if (charsLeft[kind] < 0) throw new Error('回答过长，已停止');
   };
-  const call = (id: string, called: string, args: unknown, providerOptions?: ClientOptions['providerOptions']) => {
+  const call = (given: string, called: string, args: unknown, providerOptions?: ClientOptions['providerOptions']) => {
+    // Some give none, or the same to all calls, and then nobody could tell whose result is whose.
+    const id = given && calls.every((earlier) => earlier.id !== given) ? given : randomUUID();
     // Some models and servers leave marks around it, which vendors refuse in the next question.
     const name = called.split(/\W+/).find((word) => toolNames.includes(word)) ?? called;
     calls.push({ id, name, args });

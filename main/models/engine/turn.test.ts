@@ -68,9 +68,9 @@ test.each(PROTOCOLS)(
         thinking: ['想一', '想'],
         text: ['我先', '看看'],
         toolCalls: [
-          { name: 'read', args: { path: '甲' } },
-          { name: 'write', args: { path: '乙' } },
-          { name: 'write', args: {} },
+          { name: 'read', args: { path: '甲' }, id: 'same' },
+          { name: 'write', args: { path: '乙' }, id: 'same' },
+          { name: 'write', args: {}, id: '' },
           { name: 'delete', args: { path: '丙' } },
         ],
       },
@@ -104,6 +104,7 @@ test.each(PROTOCOLS)(
     const second = JSON.stringify(server.chats[1]?.body.messages);
     expect(second).toContain(JSON.stringify('{"content":"一\u{1F600}"}'));
     expect(second).toContain('FORBIDDEN: 正文受保护');
+    expect(new Set(second.match(/"tool_(call|use)_id":"[^"]+"/g)).size).toBe(4);
     expect(server.chats).toHaveLength(2);
   },
 );
