@@ -37,4 +37,13 @@ test('unsaved chapters are saved before the chosen volumes are exported', async 
   const text = readFileSync(target, 'utf8');
   expect(text).toContain('天亮以前，雪落了一夜。');
   expect(text).not.toContain('灯亮了');
+
+  // The way to the tree is there also when the bookshelf was in view.
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: '书架', exact: true }).click();
+  await page.keyboard.press('Control+p');
+  await page.getByRole('combobox', { name: '全局命令与文件跳转' }).fill('导出整书');
+  await page.keyboard.press('Enter');
+  await dialog.getByRole('button', { name: '调整章节排序' }).click();
+  await page.getByRole('treeitem', { name: '第1章' }).waitFor();
 });

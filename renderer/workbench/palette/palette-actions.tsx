@@ -44,14 +44,14 @@ export function buildPaletteActions({ snapshot, activeBookId, lastLostDraft }: C
     icon: <Book className="icon" />,
     title: '新建作品',
     subtitle: '自动初始化正文 / 大纲 / 人物 / 设定结构',
-    run: () => askForBook(),
+    run: inBook(() => askForBook()),
   };
   const exportBook: Action = {
     id: 'act:export-book',
     icon: <Export className="icon" />,
     title: '导出整书 / 分卷（TXT / EPUB / DOCX）',
     subtitle: '按目录树章节顺序导出纯净书稿',
-    run: () => useOverlayStore.setState({ exportModalOpen: true }),
+    run: inBook(() => useOverlayStore.setState({ exportModalOpen: true })),
   };
 
   const actions: Action[] = [
