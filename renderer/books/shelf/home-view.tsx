@@ -48,7 +48,7 @@ export function BookshelfHomeView() {
   }, []);
 
   return (
-    <main className="home" aria-label="书架主页">
+    <main data-focus-shelf className="home" aria-label="书架主页">
       <DropZoneBox
         className="home-scroller"
         ariaLabel="书架区域，支持拖入本地作品文件夹"
