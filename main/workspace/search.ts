@@ -2,12 +2,11 @@ import { existsSync, readFileSync, statSync } from 'node:fs';
 import { MANUSCRIPT_DIR_NAME, OUTLINE_DIR_NAME } from '#shared/book-folder';
 import { ENTITY_FOLDERS } from '#shared/book-index';
 import { compareNames } from '#shared/name-order';
-import type { SearchCategory, WorkspaceSearchMatch } from '#shared/records/workspace';
+import { MAX_SEARCH_MATCHES, type SearchCategory, type WorkspaceSearchMatch } from '#shared/records/workspace';
 import { splitsCharacter } from '#shared/text/cut';
 import { fetched, listWorkspaceBooks, MAX_READ_BYTES, readVisibleEntries } from '../files';
 import { takeTurns } from '../turns';
 
-const MAX_SEARCH_MATCHES = 300;
 const MAX_LINE_PREVIEW_CHARS = 240;
 
 /**

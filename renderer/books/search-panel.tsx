@@ -5,7 +5,7 @@ import { CaretRight } from '#icon/CaretRight';
 import { FileText } from '#icon/FileText';
 import { MagnifyingGlass } from '#icon/MagnifyingGlass';
 import { stripDocExtension } from '#shared/document-file';
-import type { SearchCategory, WorkspaceSearchMatch } from '#shared/records/workspace';
+import { MAX_SEARCH_MATCHES, type SearchCategory, type WorkspaceSearchMatch } from '#shared/records/workspace';
 import { withoutColorTags } from '#shared/text/color-marks';
 import { keepEnd } from '#shared/text/cut';
 import { moveThrough } from '../controls/arrow-keys';
@@ -64,7 +64,8 @@ export function SidebarSearchPanel() {
 
 function Status({ isSearching }: { isSearching: boolean }) {
   const count = useWorkspaceStore((state) => state.searchResults.length);
-  return isSearching ? '搜索中…' : `${count} 条命中`;
+  if (isSearching) return '搜索中…';
+  return count < MAX_SEARCH_MATCHES ? `${count} 条命中` : `只列出前 ${count} 条`;
 }
 
 function Results({ isComplete }: { isComplete: boolean }) {
