@@ -252,6 +252,13 @@ test('whoever gives the assistant another role goes on with the question, not wi
   await button('自由协作').click();
   await page.getByRole('option', { name: '自由协作' }).click();
   await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('消息');
+  // The same after a look into the settings, or a press on the switch beside the role.
+  await page.getByTitle('打开创作设置中心').click();
+  await page.getByRole('tab', { name: 'API 接口' }).waitFor();
+  await page.keyboard.press('Escape');
+  await field().and(page.locator(':focus')).waitFor();
+  for (const title of [/^已开启知识库优先/, /^已暂停知识库优先/]) await page.getByTitle(title).click();
+  await field().and(page.locator(':focus')).waitFor();
 });
 
 test('a passage is also quoted from a window of its own', async () => {

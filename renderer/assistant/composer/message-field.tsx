@@ -85,6 +85,7 @@ export function MessageField({ ref, book, onSubmit }: MessageFieldProps) {
       )}
       <textarea
         ref={ref}
+        data-question
         rows={2}
         placeholder="向创作助手提问…（/ 指令 · @ 引用）"
         aria-label="消息"
