@@ -27,7 +27,7 @@ import { livePreview } from './extensions/live-preview';
 import { beginNextParagraph, headingWithoutIndent, singleIndent } from './extensions/next-paragraph';
 import { returningCaret } from './extensions/returning-caret';
 import { typewriter } from './extensions/typewriter';
-import { undoKeys, undoSteps } from './extensions/undo-steps';
+import { redoInCapitals, undoKeys, undoSteps } from './extensions/undo-steps';
 import { words } from './extensions/words';
 import { writerKeymap } from './extensions/writer-keymap';
 import { externalSyncAnnotation } from './external-sync';
@@ -83,6 +83,7 @@ const extensionsFor = (switches: EditorSwitches): Extension => [
   stayWithComposition,
   typeOverLines,
   switches.livePreview ? writerKeymap() : [],
+  redoInCapitals,
   keymap.of([...standardKeymap, ...undoKeys, indentWithTab]),
   chapterSearch(),
   manuscriptLanguage(),

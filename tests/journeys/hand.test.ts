@@ -153,6 +153,10 @@ test('each sentence is a step to undo, and the second Enter leaves a quotation',
   await saved(THIRD, '灯亮了。她没有回头。');
   await press('Control+z');
   await saved(THIRD, '灯亮了。');
+  // The small letter comes with Caps Lock.
+  await press('Control+Shift+z');
+  await saved(THIRD, '灯亮了。她没有回头。');
+  await press('Control+z');
   await press('Control+z', 'Control+End');
   await type('> 引文');
   await press('Enter', 'Enter');

@@ -4,11 +4,12 @@ import {
   Compartment,
   EditorState,
   type Extension,
+  Prec,
   type StateCommand,
   type StateEffect,
   type Transaction,
 } from '@codemirror/state';
-import type { Command, KeyBinding } from '@codemirror/view';
+import { type Command, EditorView, type KeyBinding } from '@codemirror/view';
 
 const compartment = new Compartment();
 
@@ -34,6 +35,17 @@ export const undoKeys: KeyBinding[] = historyKeymap.map((binding) => {
   const command = [undo, redo].find((command) => command === binding.run);
   return command ? { ...binding, run: overEmptySteps(command) } : binding;
 });
+
+/** With Caps Lock, the keymap takes Ctrl+Shift+Z for Ctrl+Z, and would undo more instead of redoing. */
+export const redoInCapitals = Prec.high(
+  EditorView.domEventHandlers({
+    keydown({ key, shiftKey, ctrlKey, metaKey, altKey }, view) {
+      if (key !== 'z' || !shiftKey || altKey || !(ctrlKey || metaKey)) return false;
+      overEmptySteps(redo)(view);
+      return true;
+    },
+  }),
+);
 
 /** A word that the writer gave up in an input method leaves such a step. */
 function overEmptySteps(command: StateCommand): Command {
