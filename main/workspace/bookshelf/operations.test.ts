@@ -169,6 +169,7 @@ test('the shelf holds the vault and single books, each once, and can give them u
   expect(await ask('setCover', { bookRoot: folder, imagePath: '/x' })).toMatchObject({ code: 'BOOK_NOT_FOUND' });
   expect(titles(await ask('removeFromShelf', { bookRoot: alone }))).toEqual(['甲']);
   expect(await ask('removeFromShelf', { bookRoot: alone })).toMatchObject({ code: 'BOOK_NOT_FOUND' });
+  expect(await ask('importLocalBook', folder)).toMatchObject({ nothingShown: true });
   expect(existsSync(alone)).toBe(true);
 });
 
