@@ -115,7 +115,7 @@ export function buildPaletteActions({ snapshot, activeBookId, lastLostDraft }: C
       title: '跳转到下一个待扩写提示',
       subtitle: '定位当前章下一个待扩写括号并选中',
       shortcut: 'F2',
-      run: () => inActiveEditor((editor) => editor.jumpToNextExpansion(), '请先打开一篇文档'),
+      run: inBook(() => inActiveEditor((editor) => editor.jumpToNextExpansion(), '请先打开一篇文档')),
     },
     {
       id: 'act:copy-lost-draft',
