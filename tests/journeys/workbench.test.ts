@@ -223,8 +223,11 @@ test('the left sidebar is dragged, dragged shut, and brought back from its edge'
 test('focus mode leaves the text alone, and Escape ends it', async () => {
   await page.locator('.cm-content').click();
   await page.keyboard.press('Control+End');
+  // On the bookshelf, the key leads back to the text.
+  await button('书架').click();
   await page.keyboard.press('F11');
   await page.getByText('专注模式 · 按 Esc 或 F11 退出').waitFor();
+  await page.locator('.cm-content:focus').waitFor();
   expect(await page.getByRole('navigation', { name: '主导航' }).count()).toBe(0);
   await page.keyboard.type('火也行。');
   await page.getByText('本章 24 字').waitFor();
