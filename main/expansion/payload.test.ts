@@ -39,7 +39,7 @@ test('shares the room of the chapter between both sides, also when the window ha
 
 test.each([
   [{ promptOverride: ' 改过 ', prompt: '原来' }, '改过'],
-  [{ promptOverride: ' ', prompt: '[[林海]]%%别说%%<span data-qv-color="red">拔剑</span>' }, '林海拔剑'],
+  [{ promptOverride: ' ', prompt: '[[林海]]%%别说%%拔剑' }, '林海拔剑'],
   [{ prompt: '%%全是注%%' }, '%%全是注%%'],
   [{ chapterText: '(雨)', from: 1, to: 2 }, '雨'],
   [{ chapterText: '雨', from: Number.NaN, to: 99 }, '扩写当前片段'],

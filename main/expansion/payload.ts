@@ -7,7 +7,6 @@ import {
 } from '#shared/records/expansion';
 import { type ExpansionLength, MAX_STYLE_PROMPT_CHARS } from '#shared/records/settings';
 import { cleanMarkdownForPrompt } from '#shared/text/clean-text';
-import { stripInlineColorTags } from '#shared/text/color-marks';
 import { cutText, keepEnd } from '#shared/text/cut';
 import {
   CHAPTER_BUDGET,
@@ -114,7 +113,7 @@ function taskOf(request: ExpansionGenerateRequest): string {
     trimmedText(request.prompt) ??
     expansionSelection(text, from, to)?.prompt ??
     '扩写当前片段';
-  return cutText(cleanContextSegment(stripInlineColorTags(asked)).trim() || asked, MAX_EXPANSION_PROMPT_LENGTH);
+  return cutText(cleanContextSegment(asked).trim() || asked, MAX_EXPANSION_PROMPT_LENGTH);
 }
 
 const MATERIAL_BUDGET = 3400;
