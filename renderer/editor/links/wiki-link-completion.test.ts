@@ -1,10 +1,5 @@
 // @vitest-environment happy-dom
-import {
-  type Completion,
-  CompletionContext,
-  type CompletionResult,
-  currentCompletions,
-} from '@codemirror/autocomplete';
+import { type Completion, CompletionContext, type CompletionResult } from '@codemirror/autocomplete';
 import { EditorView, runScopeHandlers } from '@codemirror/view';
 import { expect, test } from 'vitest';
 import type { BookNote } from '#shared/records/book';
@@ -37,12 +32,9 @@ test.each([
   expect(`${view.state.sliceDoc(0, head)}|${view.state.sliceDoc(head)}`).toBe(expected);
 });
 
-test('Escape is used up only when there are notes to choose from', async () => {
+test('Escape is left to the dialog around the text once a letter stands there', async () => {
   const view = new EditorView({ extensions: wikiLinkCompletionExtension(() => notes) });
-  const pressEscape = () => runScopeHandlers(view, new KeyboardEvent('keydown', { key: 'Escape' }), 'editor');
-  view.dispatch({ ...view.state.replaceSelection('见[['), userEvent: 'input.type' });
-  expect(pressEscape()).toBe(false);
   view.dispatch({ ...view.state.replaceSelection('张'), userEvent: 'input.type' });
-  await expect.poll(() => currentCompletions(view.state)).toHaveLength(1);
-  expect(pressEscape()).toBe(true);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(runScopeHandlers(view, new KeyboardEvent('keydown', { key: 'Escape' }), 'editor')).toBe(false);
 });
