@@ -1,4 +1,3 @@
-import { WAVES_RE } from '#shared/text/code-spans';
 import { frontMatterEnd } from '#shared/text/front-matter';
 import { isParagraphLine } from '#shared/text/paragraph-line';
 
@@ -41,7 +40,7 @@ function replaceBetweenParagraphs(text: string, replace: (between: string) => st
   let isCode = false;
   let followsParagraph = false;
   return text.replace(LINE_RE, (_, between: string, line: string, at: number) => {
-    if (/^(?:```|~~~)/.test(line) && (isCode || !WAVES_RE.test(line))) isCode = !isCode;
+    if (line.startsWith('```')) isCode = !isCode;
     const isParagraph = !isCode && isParagraphLine(line);
     let before = between;
     if (isParagraph && followsParagraph && between.includes('\n')) before = replace(between) + indent;
