@@ -25,6 +25,7 @@ test.each<[ExportTitleMode, string, string, boolean]>([
 test.each<[string, string[]]>([
   ['## 小节\n#无空格', ['小节', '#无空格']],
   ['# 题\n---\n两条线之间\n~~~~~~\n之后\n\n* * *\n', ['两条线之间', '***', '之后']],
+  ['一\n<span data-qv-color="red">***</span>\n二', ['一', '***', '二']],
   ['（（写雨夜打斗））\n他（想）了（（写））想（AI：写）\n\n\n　　空 格　', ['他（想）了想', '空 格']],
   ['<!-- 没有结尾', ['<!-- 没有结尾']],
 ])('the prose of %j', (raw, paragraphs) => {
