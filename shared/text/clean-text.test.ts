@@ -79,7 +79,7 @@ describe('front matter', () => {
     '---\n---\n正文',
     '---\n没有结尾',
     '---\n\n12:30，他走了。\n---\n正文',
-    '---\n他说：“走。”\n---\n正文',
+    '---\n姓名：林舟\n---\n正文',
   ])('is absent from %j', (text) => expect(parseSimpleFrontmatter(text)).toEqual({ frontmatter: {}, body: text }));
 
   test('tells the other names of a note', () => {
