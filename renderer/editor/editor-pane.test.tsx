@@ -90,12 +90,13 @@ test('a passage that is moved by the menu keeps its colour', async () => {
   expect(texts()).toEqual([`一${red}`]);
 });
 
-test('a copied chapter is what readers see: without prompts, and with a line between its scenes', async () => {
+test('what is copied and counted is what readers see: no prompts, and a line between two scenes', async () => {
   const writeText = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
   await show({ relPath: CHAPTER });
   await type(views()[0]!, '（笑）((写雨))\n\n- - -\n\n二(AI：写雪)\n***\n');
   await act(async () => document.querySelector<HTMLElement>('[aria-label=一键复制本章纯净正文]')!.click());
   expect(writeText).toHaveBeenCalledWith('一（笑）\n\n***\n\n二');
+  await vi.waitFor(() => expect(document.querySelector('.count')!.textContent).toBe('5 字'));
 });
 
 const kept = () => backEnd.asked.filter(({ channel }) => channel === 'timeMachine:record');

@@ -1,10 +1,8 @@
 // @vitest-environment happy-dom
 import { Text } from '@codemirror/state';
 import { expect, test } from 'vitest';
-import { cleanMarkdownForPureCopy } from '#shared/text/clean-text';
 import { isManuscriptRelPath } from './editor-pane';
 import { findSnippet, lineRange } from './jumps';
-import { promptsOutsideProse } from './net-words';
 import { entityDocName } from './quick-actions';
 import { formatBreadcrumbPath, formatSavedClock } from './sub-bar';
 
@@ -22,13 +20,6 @@ test('a passage is found by its words, or by the first 32 when the rest was chan
   const start = '一二三四五六七八'.repeat(4);
   expect(findSnippet(`晚上。${start}气。`, `${start}声。`)).toEqual({ from: 3, to: 35 });
   expect(findSnippet('晚上。船都', '船都拖')).toBeNull();
-});
-
-test.each([
-  ['double', '他笑了（苦笑）。'],
-  ['paren', '他笑了（苦笑）。((写雨))'],
-] as const)('with prompts in %s brackets, the prose is %s', (syntax, prose) => {
-  expect(cleanMarkdownForPureCopy('他笑了（苦笑）。((写雨))', promptsOutsideProse({ syntax }))).toBe(prose);
 });
 
 test('a line beyond the end is the last one, and there is none before the first', () => {
