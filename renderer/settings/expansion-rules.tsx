@@ -142,6 +142,14 @@ function DailyGoal() {
   );
 }
 
+/** None may be empty. Until it has a letter, the action has its old text. */
+function QuickActionField({ label, held, take }: { label: string; held: string; take(text: string): void }) {
+  const field = useTyped(held, (text) => {
+    if (text.trim()) take(text);
+  });
+  return <input className="input" aria-label={label} {...field} />;
+}
+
 /** For a field that shows what is typed, valid or not, and what holds once the focus has left it. */
 function useTyped(held: string | number, take: (text: string) => void) {
   const [typed, setTyped] = useState<string | null>(null);
@@ -166,19 +174,17 @@ function QuickActions() {
       />
       <div className="quick">
         {actions.map(({ id, label, prompt }, index) => [
-          <input
+          <QuickActionField
             key={`${id} label`}
-            className="input"
-            aria-label={`快捷动作 ${index + 1} 名称`}
-            value={label}
-            onChange={(event) => updateSelectionQuickAction(id, { label: event.target.value })}
+            label={`快捷动作 ${index + 1} 名称`}
+            held={label}
+            take={(typed) => updateSelectionQuickAction(id, { label: typed })}
           />,
-          <input
+          <QuickActionField
             key={`${id} prompt`}
-            className="input"
-            aria-label={`快捷动作 ${index + 1} 提示词`}
-            value={prompt}
-            onChange={(event) => updateSelectionQuickAction(id, { prompt: event.target.value })}
+            label={`快捷动作 ${index + 1} 提示词`}
+            held={prompt}
+            take={(typed) => updateSelectionQuickAction(id, { prompt: typed })}
           />,
         ])}
       </div>

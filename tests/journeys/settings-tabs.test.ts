@@ -93,6 +93,11 @@ test('the paper follows its settings, and a goal or a prefix may be typed letter
   await page.keyboard.type('扩写');
   expect(await prefix.inputValue()).toBe('扩写');
   await recognize(/双括号/);
+
+  const action = (place: number) => dialog.getByLabel(`快捷动作 ${place} 名称`);
+  await action(1).fill('');
+  await action(2).fill('查错');
+  expect(await action(1).inputValue()).toBe('润色文笔');
 });
 
 test('a tool of the writer’s own is added, and refused under the name of a known one', async () => {
