@@ -9,7 +9,7 @@ import { showWholeCard } from './focus-requests';
  * former text back.
  */
 export function useStickyCardInlineEdit(placementId: string, card: BookCard, prefers: 'title' | 'body') {
-  const { title, content, draft } = useRevocableDraft(card.id);
+  const { title, content, draft, error } = useRevocableDraft(card.id);
   const commit = () => void handleStopInlineEdit(placementId, draft.finish());
   const cancel = () => void handleStopInlineEdit(placementId, draft.discard());
   const root = useRef<HTMLDivElement>(null);
@@ -24,7 +24,8 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
     return () => window.removeEventListener('mousedown', pressed, true);
   }, []);
 
-  const [beginsInTitle] = useState(() => prefers === 'title' || isFreshCard(card));
+  // Marked, a title that could not be saved would be gone with the next key.
+  const [beginsInTitle] = useState(() => !error && (prefers === 'title' || isFreshCard(card)));
   useEffect(() => {
     const frame = requestAnimationFrame(() => {
       showWholeCard(root.current!);

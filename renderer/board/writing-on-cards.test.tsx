@@ -111,12 +111,14 @@ test('a card is saved at once when the writer goes to another window, which may 
   expect(saves()).toMatchObject([{ content: '父亲出海' }]);
 });
 
-test('a text that cannot be saved opens again, with the reason', async () => {
+test('a text that cannot be saved opens again, with the reason, and is not marked', async () => {
+  act(() => useCardStore.setState({ cards: [card({ title: '新剧情卡 1', content: '' })] }));
   await write('父亲出海。');
   await press('Enter', true);
   expect(area()).toBeNull();
   await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
   expect(area()!.value).toBe('父亲出海。');
+  await vi.waitFor(() => expect(document.activeElement).toBe(area()));
   expect(useOverlayStore.getState().statusMessage).toBe('磁盘已满');
 });
 
