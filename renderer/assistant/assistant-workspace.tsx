@@ -29,7 +29,7 @@ export function AssistantWorkspace() {
   }, [book]);
   return (
     <>
-      <ThreadBar />
+      <ThreadBar message={message} />
       <Banners />
       <Conversation message={message} />
       <AssistantComposer field={message} />

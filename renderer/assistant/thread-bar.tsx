@@ -1,3 +1,4 @@
+import type { RefObject } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { Plus } from '#icon/Plus';
 import { Trash } from '#icon/Trash';
@@ -5,8 +6,8 @@ import { FlatSelect } from '../controls/fields/flat-select';
 import { IconButton } from '../controls/icon-button';
 import { useAssistantStore } from '../state/assistant-store';
 
-/** Chooses among the conversations about the book. */
-export function ThreadBar() {
+/** Chooses among the conversations about the book. The next keys are for a question in the one that is shown then. */
+export function ThreadBar({ message }: { message: RefObject<HTMLTextAreaElement | null> }) {
   const { threads, activeThreadId, isIdle } = useAssistantStore(
     useShallow(({ runtime }) => ({
       threads: runtime?.threads,
@@ -15,6 +16,10 @@ export function ThreadBar() {
     })),
   );
   const { newThread, selectThread, deleteThread } = useAssistantStore.getState();
+  const turnTo = (conversation: Promise<void>) => {
+    message.current?.focus();
+    return conversation;
+  };
   const isOnlyEmptyOne = threads?.length === 1 && threads[0]!.messageCount === 0;
   return (
     <div className="thread-bar">
@@ -25,14 +30,14 @@ export function ThreadBar() {
         value={activeThreadId}
         options={threads?.map(({ id, title, messageCount }) => ({ value: id, label: `${title} (${messageCount})` }))}
         disabled={!isIdle}
-        onChange={(id) => void selectThread(id)}
+        onChange={(id) => void turnTo(selectThread(id))}
       />
-      <IconButton icon={Plus} title="新建对话线程" disabled={!isIdle} onClick={() => void newThread()} />
+      <IconButton icon={Plus} title="新建对话线程" disabled={!isIdle} onClick={() => void turnTo(newThread())} />
       <IconButton
         icon={Trash}
         title="删除当前对话线程"
         disabled={!isIdle || isOnlyEmptyOne}
-        onClick={() => void deleteThread(activeThreadId)}
+        onClick={() => void turnTo(deleteThread(activeThreadId))}
       />
     </div>
   );

@@ -326,7 +326,7 @@ test('whoever reads the end still sees it beside a long question', async () => {
   await field().fill('');
 });
 
-test('a double click deletes one conversation, not the next one too', async () => {
+test('a double click deletes one conversation, and blanks that are typed then delete no other', async () => {
   const threads = page.getByRole('combobox', { name: '切换助手对话线程' });
   for (const question of ['留下的问题', '不要的问题']) {
     await button('新建对话线程').click();
@@ -338,6 +338,8 @@ test('a double click deletes one conversation, not the next one too', async () =
   await button('删除当前对话线程').dblclick({ delay: 200 });
   await expect.poll(() => threads.innerText()).toContain('留下的问题');
   await page.waitForTimeout(300);
+  await page.keyboard.type('  ');
+  expect(await field().inputValue()).toBe('  ');
   expect(await threads.innerText()).toContain('留下的问题');
   await button('删除当前对话线程').click();
   await expect.poll(() => threads.innerText()).not.toContain('留下的问题');
