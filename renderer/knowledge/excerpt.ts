@@ -1,7 +1,7 @@
 import type { KbDocContent } from '#shared/records/knowledge';
 import type { NumberedParagraph } from '#shared/records/reference';
 import { cutText } from '#shared/text/cut';
-import { type ExcerptAttachment, useAssistantDraftStore } from '../state/assistant-draft-store';
+import { type ExcerptAttachment, focusMessage, useAssistantDraftStore } from '../state/assistant-draft-store';
 import { flashStatus } from '../state/overlay-store';
 import { usePanelStore } from '../state/panel-store';
 
@@ -32,6 +32,8 @@ export function quoteToAssistant(source: string, excerpt: Excerpt, done: string)
   const { rightSidebarOpen, toggleRightSidebar } = usePanelStore.getState();
   if (!rightSidebarOpen) toggleRightSidebar();
   flashStatus(done);
+  // A reader that closes now first gives the focus back to the button that has opened it.
+  requestAnimationFrame(focusMessage);
 }
 
 /** Tells the writer whether an excerpt was copied. */

@@ -136,6 +136,7 @@ test('a passage that the search command found is read on in both directions', as
   expect(isWhole(shown)).toBe(true);
   await reader.getByRole('button', { name: '引用到对话' }).click();
   await page.getByText(/已引用《近海航路记》#L\d+-\d+ 到创作助手/).waitFor();
+  await page.getByRole('textbox', { name: '消息' }).and(page.locator(':focus')).waitFor();
 });
 
 test('what a book no longer uses leaves its shelf, and comes back from the pool', async () => {
