@@ -26,9 +26,15 @@ export function AssistantComposer({ field }: { field: RefObject<HTMLTextAreaElem
   return (
     <>
       <HandoffNotice />
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: whoever uses the keyboard stays at the button. */}
       <section
         className="composer"
         aria-label="提问"
+        onClick={({ target, currentTarget, detail }) => {
+          // A pointer is followed by the question, whose blanks would press the button again.
+          const button = (target as Element).closest('button:not([aria-haspopup])');
+          if (detail > 0 && currentTarget.contains(button)) field.current?.focus();
+        }}
         onCompositionStart={({ target }) => {
           // A field that is removed during a composition sends only `blur`.
           composition.current = new Promise((end) => {
