@@ -195,6 +195,8 @@ test('with the permission of the writer the assistant changes a chapter, and the
   expect(await seriousFaults(page)).toEqual([]);
   await button('确认开启编辑正文').click();
   await button('允许改正文').waitFor();
+  // In pinyin the question has blanks, which would take the permission back.
+  await field().and(page.locator(':focus')).waitFor();
 
   const args = { path: '正文/第12章 借灯.md', target: '看一眼', replacement: '看一看' };
   model.script.push({ toolCalls: [{ name: 'book_patch_file', args }] }, { text: '改好了。' });
@@ -205,6 +207,8 @@ test('with the permission of the writer the assistant changes a chapter, and the
   await replies().getByText('改好了。').waitFor();
   await shot('changed');
   expect(program.read(CHAPTER)).toContain('看一看。”\n灯灭了。');
+  await page.getByTitle('在主编辑器中打开 正文/第12章 借灯.md').click();
+  await page.locator('.cm-content:focus').waitFor();
   await button('撤回').click();
   await expect.poll(() => program.read(CHAPTER)).toContain('看一眼。”\n灯灭了。');
   await button('允许改正文').click();

@@ -10,7 +10,6 @@ import { DiffLines } from '../../controls/diff-lines';
 import { IconButton } from '../../controls/icon-button';
 import { useAssistantStore } from '../../state/assistant-store';
 import { newestOnly } from '../../state/bridge';
-import { openWorkspaceTab } from '../../state/dock-tabs';
 import { usePanelStore } from '../../state/panel-store';
 import { saveWholeDocument, useWorkspaceStore } from '../../state/workspace-store';
 import { buildInlineDiffRows } from './inline-diff';
@@ -132,7 +131,8 @@ const PANELS: Record<string, { title: string; open(): void }> = {
 };
 
 function open(relPath: string): void {
-  if (useWorkspaceStore.getState().snapshot) void openWorkspaceTab(inWorkspace(relPath));
+  const { snapshot, jumpToDocumentLocation } = useWorkspaceStore.getState();
+  if (snapshot) void jumpToDocumentLocation(inWorkspace(relPath), {});
 }
 
 async function saveTyped(relPath: string): Promise<void> {
