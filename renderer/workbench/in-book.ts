@@ -1,4 +1,5 @@
 import { flashStatus } from '../state/overlay-store';
+import { usePanelStore } from '../state/panel-store';
 import { useWorkspaceStore } from '../state/workspace-store';
 
 /**
@@ -13,4 +14,16 @@ export function returnToBook(): boolean {
     focusActiveDocument();
   }
   return snapshot !== null;
+}
+
+/** The same for an action. */
+export const inBook = (run: () => unknown) => () => returnToBook() && run();
+
+/** Shows the reference shelf, with the caret where the words to look for are typed. */
+export function searchShelf(): void {
+  const { openRightRailTab, setRightSidebarOpen } = usePanelStore.getState();
+  openRightRailTab('kb');
+  // This ends focus mode, too.
+  setRightSidebarOpen(true);
+  requestAnimationFrame(() => document.querySelector<HTMLElement>('input[aria-label=搜索参考书架]')?.focus());
 }

@@ -92,6 +92,11 @@ test('a second document is written beside the text, and saved when it is left', 
   await page.getByRole('combobox', { name: '全局命令与文件跳转' }).fill('新建 AI');
   await page.keyboard.press('Enter');
   await dock().getByLabel('消息', { exact: true }).and(page.locator(':focus')).waitFor();
+  for (const leave of [() => page.keyboard.press('F11'), () => button('书架').click()]) {
+    await leave();
+    await page.keyboard.press('Control+Shift+K');
+    await dock().getByLabel('搜索参考书架').and(page.locator(':focus')).waitFor();
+  }
 });
 
 test('a note is written in its dialog, then in the dock, and is saved each time that it is left', async () => {
