@@ -86,6 +86,7 @@ test('a folder is mounted, searched, read around the place that was found, and q
   await reader.getByRole('button', { name: '引用到助手' }).click();
   await button('助手').click();
   await page.getByText('澄口盐场志.txt').waitFor();
+  await page.getByRole('textbox', { name: '消息' }).and(page.locator(':focus')).waitFor();
   await shot('quoted');
 });
 
