@@ -261,7 +261,7 @@ test('what is pressed in the drawer or beside the text gets the keys, not the ch
   await page.locator('.cm-line').first().click();
   await press('Alt+l');
   const question = page.getByRole('complementary', { name: '右侧多功能工作区' }).getByRole('textbox');
-  await question.click();
+  await question.and(page.locator(':focus')).waitFor();
   await type('他为');
   await button('移除选区附件').click();
   await page.locator('textarea:focus').waitFor();
