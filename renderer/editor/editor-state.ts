@@ -22,7 +22,7 @@ import { droppedAccent } from './extensions/dropped-accent';
 import { droppedFiles } from './extensions/dropped-files';
 import { firstLineIndent } from './extensions/first-line-indent';
 import { headingFolds } from './extensions/heading-folds';
-import { composeOverSelection, stayWithComposition, typeOverLines } from './extensions/input-guard';
+import { composeOverSelection, keepDragged, stayWithComposition, typeOverLines } from './extensions/input-guard';
 import { livePreview } from './extensions/live-preview';
 import { beginNextParagraph, headingWithoutIndent, singleIndent } from './extensions/next-paragraph';
 import { returningCaret } from './extensions/returning-caret';
@@ -82,6 +82,7 @@ const extensionsFor = (switches: EditorSwitches): Extension => [
   composeOverSelection,
   stayWithComposition,
   typeOverLines,
+  keepDragged,
   switches.livePreview ? writerKeymap() : [],
   redoInCapitals,
   keymap.of([...standardKeymap, ...undoKeys, indentWithTab]),

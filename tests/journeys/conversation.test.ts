@@ -275,6 +275,23 @@ test('a passage is also quoted from a window of its own', async () => {
   await popout.close();
 });
 
+test('a passage that is dragged into the question stays in the chapter', async () => {
+  const passage = page.locator('.cm-line').first();
+  const text = await passage.innerText();
+  await passage.click();
+  for (const key of ['Home', 'Shift+End']) await page.keyboard.press(key);
+  const [from, to] = [(await passage.boundingBox())!, (await field().boundingBox())!];
+  await page.mouse.move(from.x + 60, from.y + 12);
+  await page.mouse.down();
+  // A jump would select up to there.
+  await page.mouse.move(from.x + 66, from.y + 12);
+  await page.mouse.move(to.x + 60, to.y + 12, { steps: 5 });
+  await page.mouse.up();
+  expect((await field().inputValue()).trim()).toBe(text);
+  expect(await passage.innerText()).toBe(text);
+  await field().fill('');
+});
+
 test('what a model writes is text, whatever it holds', async () => {
   const text =
     '<img src=x onerror="document.title=1"> [网页](https://a.test) ![图](https://a.test/b.png)\n\n| 日子 | 低潮 |\n| - | - |\n| 初三 | 03:26 |\n\n1. 一\n2. 二\n\n```\n代码\n```';
