@@ -1,6 +1,6 @@
 import './reader.css';
 import type { Icon } from '@phosphor-icons/react';
-import { type KeyboardEvent, type MouseEvent, memo, type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, memo, type ReactNode, type RefObject, useEffect, useState } from 'react';
 import { CaretDown } from '#icon/CaretDown';
 import { CaretUp } from '#icon/CaretUp';
 import type { NumberedParagraph } from '#shared/records/reference';
@@ -24,6 +24,7 @@ export function PassageView({ reading, found, waiting, children }: PassageViewPr
   const paragraphs = passage?.paragraphs ?? [];
   const [focused, setFocused] = useState(found.start);
   const tabStop = paragraphs.find(({ ordinal }) => ordinal === focused) ?? paragraphs[0];
+  useScrollingKeys(reading.scrollArea);
   return (
     <div
       ref={reading.scrollArea}
@@ -64,6 +65,19 @@ export function PassageView({ reading, found, waiting, children }: PassageViewPr
       )}
     </div>
   );
+}
+
+/** At first a button below the text has the focus, and the browser would scroll nothing for it. */
+function useScrollingKeys(scrollArea: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const area = scrollArea.current!;
+    const dialog = area.closest('dialog');
+    const pressed = ({ key, target }: globalThis.KeyboardEvent) => {
+      if (/^(Page|Arrow|Home|End)/.test(key) && !area.contains(target as Node)) area.focus({ preventScroll: true });
+    };
+    dialog?.addEventListener('keydown', pressed);
+    return () => dialog?.removeEventListener('keydown', pressed);
+  }, [scrollArea]);
 }
 
 interface ParagraphProps {

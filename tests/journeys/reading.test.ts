@@ -120,6 +120,9 @@ test('a passage that the search command found is read on in both directions', as
   expect(await seriousFaults(page)).toEqual([]);
 
   const text = reader.getByRole('document');
+  const begin = await text.evaluate((area) => area.scrollTop);
+  await page.keyboard.press('PageDown');
+  await expect.poll(() => text.evaluate((area) => area.scrollTop)).toBeGreaterThan(begin);
   await expect
     .poll(async () => {
       await text.evaluate((area) => area.scrollTo({ top: area.scrollHeight }));
