@@ -109,6 +109,10 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
   await message.click();
   for (const _ of ['opened', 'closed']) await page.getByRole('button', { name: /^切换主题/ }).click();
   await message.and(page.locator(':focus')).waitFor();
+  await button('助手').click();
+  await caret();
+  await button('助手').click();
+  await message.and(page.locator(':focus')).waitFor();
   await page.keyboard.press('Alt+B');
   await button('最大化铺满工作区').click();
   await page.keyboard.press('F11');
