@@ -29,7 +29,7 @@ export function AssistantWorkspace() {
   }, [book]);
   return (
     <>
-      <ThreadBar message={message} />
+      <ThreadBar />
       <Banners />
       <Conversation message={message} />
       <AssistantComposer field={message} />

@@ -1,13 +1,13 @@
-import type { RefObject } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { Plus } from '#icon/Plus';
 import { Trash } from '#icon/Trash';
 import { FlatSelect } from '../controls/fields/flat-select';
 import { IconButton } from '../controls/icon-button';
+import { focusMessage } from '../state/assistant-draft-store';
 import { useAssistantStore } from '../state/assistant-store';
 
-/** Chooses among the conversations about the book. The next keys are for a question in the one that is shown then. */
-export function ThreadBar({ message }: { message: RefObject<HTMLTextAreaElement | null> }) {
+/** Chooses among the conversations about the book. */
+export function ThreadBar() {
   const { threads, activeThreadId, isIdle } = useAssistantStore(
     useShallow(({ runtime }) => ({
       threads: runtime?.threads,
@@ -16,9 +16,10 @@ export function ThreadBar({ message }: { message: RefObject<HTMLTextAreaElement 
     })),
   );
   const { newThread, selectThread, deleteThread } = useAssistantStore.getState();
+  /** The next keys are for a question. On a button here, their blanks would press it again. */
   const turnTo = (conversation: Promise<void>) => {
-    message.current?.focus();
-    return conversation;
+    focusMessage();
+    void conversation;
   };
   const isOnlyEmptyOne = threads?.length === 1 && threads[0]!.messageCount === 0;
   return (
@@ -30,14 +31,14 @@ export function ThreadBar({ message }: { message: RefObject<HTMLTextAreaElement 
         value={activeThreadId}
         options={threads?.map(({ id, title, messageCount }) => ({ value: id, label: `${title} (${messageCount})` }))}
         disabled={!isIdle}
-        onChange={(id) => void turnTo(selectThread(id))}
+        onChange={(id) => turnTo(selectThread(id))}
       />
-      <IconButton icon={Plus} title="新建对话线程" disabled={!isIdle} onClick={() => void turnTo(newThread())} />
+      <IconButton icon={Plus} title="新建对话线程" disabled={!isIdle} onClick={() => turnTo(newThread())} />
       <IconButton
         icon={Trash}
         title="删除当前对话线程"
         disabled={!isIdle || isOnlyEmptyOne}
-        onClick={() => void turnTo(deleteThread(activeThreadId))}
+        onClick={() => turnTo(deleteThread(activeThreadId))}
       />
     </div>
   );
