@@ -263,6 +263,10 @@ test('whoever gives the assistant another role goes on with the question, not wi
   await field().and(page.locator(':focus')).waitFor();
   for (const title of [/^已开启知识库优先/, /^已暂停知识库优先/]) await page.getByTitle(title).click();
   await field().and(page.locator(':focus')).waitFor();
+  // So does who presses beside the buttons.
+  await page.locator('.cm-content').click();
+  await page.locator('.composer-with').click({ position: { x: 260, y: 10 } });
+  await field().and(page.locator(':focus')).waitFor();
 });
 
 test('a passage is also quoted from a window of its own', async () => {

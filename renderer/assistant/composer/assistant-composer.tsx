@@ -31,9 +31,9 @@ export function AssistantComposer({ field }: { field: RefObject<HTMLTextAreaElem
         className="composer"
         aria-label="提问"
         onClick={({ target, currentTarget, detail }) => {
-          // A pointer is followed by the question, whose blanks would press the button again.
-          const button = (target as Element).closest('button:not([aria-haspopup])');
-          if (detail > 0 && currentTarget.contains(button)) field.current?.focus();
+          // A pointer is followed by the question, whose blanks would press a button again.
+          const hasOtherKeys = (target as Element).closest('[aria-haspopup], input');
+          if (detail > 0 && currentTarget.contains(target as Node) && !hasOtherKeys) field.current?.focus();
         }}
         onCompositionStart={({ target }) => {
           // A field that is removed during a composition sends only `blur`.
