@@ -47,8 +47,7 @@ export function placeExistingCardAt(
     editingEdgeId: null,
     ...(startInlineEdit && { inlineEditPlacementId: id }),
   });
-  // What is written on comes into view by itself.
-  if (!startInlineEdit) showNewItem(id, point, STICKY_CARD_SIZE);
+  showNewItem(id, point, STICKY_CARD_SIZE);
 }
 
 export const handleRemovePlacement = (id: string): void => removePlacements([id]);

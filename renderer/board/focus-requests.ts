@@ -36,18 +36,24 @@ export function showNewItem(id: string, position: BoardPosition, { width, height
   if (!flow || !view) return;
   const from = flow.flowToScreenPosition(position);
   const to = flow.flowToScreenPosition({ x: position.x + width, y: position.y + height });
-  const isSeen = from.x < view.right && to.x > view.left && from.y < view.bottom && to.y > view.top;
-  if (!isSeen) useBoardStore.getState().focusBoardTarget(pageId, [id]);
+  const box = { left: from.x, right: to.x, top: from.y, bottom: to.y };
+  if (!isSeen(box, view)) useBoardStore.getState().focusBoardTarget(pageId, [id]);
 }
+
+type Box = Pick<DOMRect, 'left' | 'right' | 'top' | 'bottom'>;
+
+const isSeen = (box: Box, view: Box) =>
+  box.left < view.right && box.right > view.left && box.top < view.bottom && box.bottom > view.top;
 
 const MARGIN = 12;
 
-/** Moves the view just as far as whoever writes on this card needs to see all of it, or as much as there is room for. */
+/** Moves the view just as far as whoever writes on this card needs to see all of it. `showNewItem` goes to a distant one. */
 export function showWholeCard(card: Element): void {
   const { flow } = useStorylineCanvasState.getState();
   const view = card.closest('.canvas')?.getBoundingClientRect();
   if (!flow || !view) return;
   const box = card.getBoundingClientRect();
+  if (!isSeen(box, view)) return;
   const x = leastShift(view.left + MARGIN - box.left, view.right - MARGIN - box.right);
   const y = leastShift(view.top + MARGIN - box.top, view.bottom - MARGIN - box.bottom);
   if (x === 0 && y === 0) return;
@@ -55,6 +61,6 @@ export function showWholeCard(card: Element): void {
   void flow.setViewport({ ...now, x: now.x + x, y: now.y + y }, { duration: 200 });
 }
 
-/** Between the shifts that bring the beginnings and the ends together. */
+/** The least with which the card lies within the view, or fills it when it is larger. */
 const leastShift = (toStart: number, toEnd: number): number =>
   Math.min(Math.max(toStart, toEnd), Math.max(Math.min(toStart, toEnd), 0));

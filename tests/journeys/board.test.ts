@@ -270,10 +270,12 @@ test('a card is written in sight, wherever the view was, and wherever the card l
   await main.mouse.down({ button: 'middle' });
   await main.mouse.move(-3000, 300);
   await main.mouse.up({ button: 'middle' });
+  while (!(await main.locator('.is-far').count())) await button('缩小').click();
   await button('卡片').first().click();
   const field = main.getByLabel('卡片标题').and(main.locator(':focus'));
   const [left] = await at(0, 0);
   await expect.poll(async () => (await field.boundingBox())?.x, { timeout: 10_000 }).toBeGreaterThan(left);
+  await main.waitForFunction(() => !document.querySelector('.is-far'));
 
   const { height } = (await pane().boundingBox())!;
   await main.keyboard.press('Control+Enter');
