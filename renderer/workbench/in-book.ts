@@ -3,21 +3,21 @@ import { usePanelStore } from '../state/panel-store';
 import { useWorkspaceStore } from '../state/workspace-store';
 
 /**
- * For what is seen only beside a book: leads from the bookshelf back to the one that is open. Without one it tells the
- * writer, and returns false.
+ * For what is seen only beside a book: from the bookshelf, it leads back to the one that is open. What is open there
+ * was asked for, and stays.
  */
-export function returnToBook(): boolean {
-  const { snapshot, viewMode, focusActiveDocument } = useWorkspaceStore.getState();
-  if (!snapshot) flashStatus('请先打开一部作品');
-  else if (viewMode === 'home') {
-    useWorkspaceStore.setState({ viewMode: 'workbench' });
-    focusActiveDocument();
-  }
-  return snapshot !== null;
-}
-
-/** The same for an action. */
-export const inBook = (run: () => unknown) => () => returnToBook() && run();
+export const inBook =
+  (run: () => unknown, isOpen = false) =>
+  () => {
+    const { snapshot, viewMode, focusActiveDocument } = useWorkspaceStore.getState();
+    if (!snapshot) return flashStatus('请先打开一部作品');
+    if (viewMode === 'home') {
+      useWorkspaceStore.setState({ viewMode: 'workbench' });
+      focusActiveDocument();
+      if (isOpen) return;
+    }
+    return run();
+  };
 
 /** Shows the reference shelf, with the caret where the words to look for are typed. */
 export function searchShelf(): void {

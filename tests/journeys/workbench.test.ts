@@ -222,6 +222,14 @@ test('the left sidebar is dragged, dragged shut, and brought back from its edge'
   await dragTo(340);
   await hasWidth(342);
   await page.mouse.up();
+
+  // Whoever asks for it on the bookshelf, where it can't be seen, wants to have it.
+  await button('书架').click();
+  await page.keyboard.press('Control+P');
+  await page.keyboard.type('左侧目录栏');
+  await page.keyboard.press('Enter');
+  await page.locator('.cm-content:focus').waitFor();
+  await hasWidth(342);
 });
 
 test('focus mode leaves the text alone, and Escape ends it', async () => {

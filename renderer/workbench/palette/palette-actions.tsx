@@ -94,7 +94,7 @@ export function buildPaletteActions({ snapshot, activeBookId, lastLostDraft }: C
       title: '切换底部白板',
       subtitle: '打开或收起底部图形化白板抽屉',
       shortcut: formatShortcut('Alt+B'),
-      run: inBook(panels.toggleBottomDrawer),
+      run: inBook(panels.toggleBottomDrawer, panels.bottomDrawerOpen),
     },
     {
       id: 'act:entity-graph',
@@ -162,21 +162,21 @@ export function buildPaletteActions({ snapshot, activeBookId, lastLostDraft }: C
       title: '切换专注模式',
       subtitle: '隐藏周边面板聚焦写作',
       shortcut: `${formatShortcut('F11')} / ${formatShortcut('Mod+Shift+Enter')}`,
-      run: inBook(panels.toggleFocusMode),
+      run: inBook(panels.toggleFocusMode, panels.focusMode),
     },
     {
       id: 'act:left',
       icon: <SidebarSimple className="icon" />,
       title: '折叠 / 展开左侧目录栏',
       subtitle: '切换左侧文件树与搜索面板',
-      run: inBook(panels.toggleLeftSidebar),
+      run: inBook(panels.toggleLeftSidebar, panels.leftSidebarOpen),
     },
     {
       id: 'act:right',
       icon: <SidebarSimple className="icon is-flipped" />,
       title: '折叠 / 展开右侧创作助手栏',
       subtitle: '切换右侧 AI 助手面板',
-      run: inBook(panels.toggleRightSidebar),
+      run: inBook(panels.toggleRightSidebar, panels.rightSidebarOpen),
     },
     {
       id: 'act:open-settings',
