@@ -11,9 +11,7 @@ export function copyWithoutLook(): void {
     const isInField = target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
     if (defaultPrevented || !clipboardData || isInField || !selection || selection.isCollapsed) return;
     event.preventDefault();
-    document.body.classList.add('is-copied');
     clipboardData.setData('text/plain', String(selection));
-    document.body.classList.remove('is-copied');
     const copied = withoutLook(selection.getRangeAt(0));
     // Words of one paragraph take the form of the text that they are pasted into.
     if (copied.childElementCount > 0) clipboardData.setData('text/html', copied.innerHTML);
