@@ -83,6 +83,9 @@ test('what could do harm is refused, and leaves nothing behind', async () => {
     [await pack('8.zip', { '.坏/SKILL.md': '' }), '压缩包中未找到合法路径下的 SKILL.md'],
     [await pack('9.zip', { ...manual, '坏/a': '', '坏/a/b.md': '' }), 'EEXIST'],
     [await pack('10.zip', { 'con/SKILL.md': '' }), '技能包标识不合法: con'],
+    [put('11.zip', 'Rar!'), '技能压缩包打不开'],
+    // One that needs a password.
+    [await pack('12.zip', manual, ['\x14\0\0\x08', '\x14\0\x01\x08']), '技能压缩包打不开'],
   ];
   for (const [path, message] of cases) await expect(skills.importFromPath(path), path).rejects.toThrow(message);
   expect(readdirSync(join(folder, 'skills'))).toEqual(['坏']);

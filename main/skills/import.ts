@@ -19,8 +19,9 @@ export const MAX_SKILL_ENTRY_BYTES = 5 * MIB;
 export const MAX_SKILL_TOTAL_BYTES = 50 * MIB;
 
 const NO_MANUAL = '所选文件夹根目录下未找到 SKILL.md';
-/** Such an archive mostly holds a whole collection. */
+/** For archives that other programs can unpack. Too large ones mostly hold a whole collection. */
 const UNPACK = '。请先解压，再把要用的技能文件夹拖进来';
+const LABEL = '技能包';
 
 /** Imports a folder with a SKILL.md, in place of the skill of the same name. Returns the id. */
 export function importSkillFolderArchive(skillsDir: string, srcDir: string): string {
@@ -96,11 +97,11 @@ export async function importSkillZipArchive(
   if (!found.isFile()) throw new Error(`技能压缩包必须为常规文件（禁止符号链接）: ${zipPath}`);
   if (found.size > MAX_SKILL_ZIP_BYTES) throw new Error(`技能压缩包体积超过 20MB 安全上限${UNPACK}`);
   const entries = await listZipEntries(readFileSync(path), {
-    label: '技能包',
+    label: LABEL,
     maxEntries: MAX_SKILL_ZIP_ENTRIES,
     maxEntryBytes: MAX_SKILL_ENTRY_BYTES,
     maxTotalBytes: MAX_SKILL_TOTAL_BYTES,
-  });
+  }).catch(refuseUnreadable);
   if (!entries) throw new Error(`技能压缩包内条目数超过 500 上限${UNPACK}`);
 
   const named = entries.map((entry) => ({ entry, name: entry.name.replaceAll('\\', '/') }));
@@ -121,7 +122,7 @@ export async function importSkillZipArchive(
     if (!name.startsWith(root)) continue;
     const segments = name.slice(root.length).split('/').filter(Boolean);
     if (segments.length === 0 || name.includes('\0') || segments.some((part) => part.startsWith('.'))) continue;
-    unpacked.set(segments.join('/'), await entry.read());
+    unpacked.set(segments.join('/'), await entry.read().catch(refuseUnreadable));
   }
   publish(skillsDir, id, (stagingDir) => {
     const realStaging = realPath(stagingDir);
@@ -137,4 +138,10 @@ export async function importSkillZipArchive(
     if (!existsSync(join(stagingDir, 'SKILL.md'))) throw new Error('压缩包根目录或顶层文件夹中缺少 SKILL.md');
   });
   return { id, leftOut: manuals.filter(({ name }) => !name.startsWith(root)).length };
+}
+
+/** What is wrong with an archive itself, its reader only tells in English. */
+function refuseUnreadable(cause: Error): never {
+  if (cause.message.startsWith(LABEL)) throw cause;
+  throw new Error(`技能压缩包打不开：可能没有下载完整、设有密码，或不是 ZIP 格式${UNPACK}`, { cause });
 }
