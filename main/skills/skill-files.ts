@@ -3,7 +3,8 @@ import { lstatSync, opendirSync, statSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { cutText } from '#shared/text/cut';
 import { isStrictlyInside, realPath } from '../files';
-import { isRealFolder, MAX_SKILL_FILE_READ_BYTES, readBoundedUtf8File } from './safe-paths';
+import { decodeChinese } from '../sources';
+import { isRealFolder, MAX_SKILL_FILE_READ_BYTES, readBoundedUtf8File, readStart } from './safe-paths';
 
 export const MAX_SKILL_LIST_FILES = 120;
 /** Files, folders and links; hidden ones are not counted. */
@@ -133,7 +134,7 @@ export function readStrictSkillRelativeFile(
   if (!statSync(target).isFile()) throw new Error(`技能目标路径不是文件: ${filePath}`);
   const file = realPath(target);
   if (!isStrictlyInside(root, file)) throw new Error(`技能文件读取越界: ${filePath}`);
-  const text = readBoundedUtf8File(file, 4 * MAX_SKILL_READ_CHARS);
+  const text = decodeChinese(readStart(file, 4 * MAX_SKILL_READ_CHARS));
   // A font or picture would fill the model's whole memory.
   if (text.includes('\0')) throw new Error(`技能文件不是文本，无法查阅: ${filePath}`);
   const content = cutText(text, MAX_SKILL_READ_CHARS);

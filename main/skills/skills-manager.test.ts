@@ -36,16 +36,20 @@ function put(path: string, text: string | Buffer): string {
 const listed = (id: string, bookKey?: string) => skills.listSkills(bookKey).skills.find((skill) => skill.id === id);
 const config = () => JSON.parse(readFileSync(join(folder, 'skills/skills-config.json'), 'utf8'));
 const hidden = () => readdirSync(join(folder, 'skills')).filter((name) => name.startsWith('.'));
+/** 写雨, as older editors on a Chinese Windows save it. */
+const IN_GBK = Buffer.from([0xd0, 0xb4, 0xd3, 0xea]);
 
 test('a skill is described by its manual, and one that cannot be read keeps no other from the list', () => {
   put('skills/无名/SKILL.md', `# 标题\n\n  ${'雨'.repeat(139)}🌧️`);
   put('skills/有名/SKILL.md', '---\nName: 阿雨\ndescription: "写雨"\n---\n正文');
   put('skills/有名/references/b.md', '');
+  put('skills/旧编码/SKILL.md', IN_GBK);
   put('skills/没有手册/x.md', '');
   mkdirSync(join(folder, 'skills/手册是文件夹/SKILL.md'), { recursive: true });
   symlinkSync(join(folder, 'skills/有名'), join(folder, 'skills/链接'));
   expect(skills.listSkills().skills.map(({ name, description, files }) => [name, description, files])).toEqual([
     ['阿雨', '写雨', ['references/b.md', 'SKILL.md']],
+    ['旧编码', '写雨', ['SKILL.md']],
     ['无名', '雨'.repeat(139), ['SKILL.md']],
   ]);
 });
@@ -150,6 +154,7 @@ test('only files of skills that are on for this turn are read, and nothing besid
   put('skills/甲/references/.藏.md', '');
   put('skills/甲/references/细则.md', '');
   put('skills/甲/references/第1步.md', '');
+  put('skills/甲/范文.txt', IN_GBK);
   put('skills/甲/字体.ttf', '\0\u0001');
   put('secret.md', '');
   symlinkSync(join(folder, 'secret.md'), join(folder, 'skills/甲/链.md'));
@@ -157,6 +162,7 @@ test('only files of skills that are on for this turn are read, and nothing besid
   expect(read()).toMatchObject({ content: '雪'.repeat(32_000), truncated: true });
   expect(read('references\\细则.md')).toMatchObject({ filePath: 'references/细则.md' });
   expect(read('references/细则.md')).not.toHaveProperty('truncated');
+  expect(read('范文.txt')).toMatchObject({ content: '写雨' });
   expect(read('references/第 1 步.md')).toMatchObject({ filePath: 'references/第1步.md' });
   for (const [path, message] of Object.entries({
     '/etc/passwd': '技能文件路径不合法',

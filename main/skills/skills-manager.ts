@@ -6,10 +6,11 @@ import { parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
 import { atomicWriteJson, isNamedAlike, keepBadCopy, pathAsNamed, readJson, remove } from '../files';
+import { decodeChinese } from '../sources';
 import { assertValidSafeSkillId } from './ids';
 import { importSkillFolderArchive, importSkillZipArchive } from './import';
 import { type BuiltinPresetSkill, readBuiltinPresetSkills } from './presets';
-import { isRealFolder, readBoundedUtf8File } from './safe-paths';
+import { isRealFolder, readStart } from './safe-paths';
 import { SessionCopies } from './session-copy';
 import {
   computeSkillDirectoryHash,
@@ -245,7 +246,7 @@ export class SkillsManager {
     const manual = join(path, 'SKILL.md');
     if (id.startsWith('.') || !isRealFolder(path)) return undefined;
     if (!lstatSync(manual, { throwIfNoEntry: false })?.isFile()) return undefined;
-    const { frontmatter, body } = parseSimpleFrontmatter(readBoundedUtf8File(manual));
+    const { frontmatter, body } = parseSimpleFrontmatter(decodeChinese(readStart(manual)));
     const firstLine = body.split('\n').find((line) => line.trim() && !line.startsWith('#'));
     return {
       id,
