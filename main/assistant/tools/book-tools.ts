@@ -66,8 +66,8 @@ export const DOCUMENT_TOOLS: Record<string, Tool> = {
 
   skill_read({ readSkillFile }, { skillId, filePath }) {
     const id = required(skillId, '缺少 skillId');
-    // The prompt names the copies that agents read, and many skills write their links with "./".
-    const path = fromHere(trimmed(filePath).replace(`.agents/skills/${id}/`, ''));
+    // The prompt names the copies that agents read. Many skills write their links with "./", or with a heading behind.
+    const path = fromHere(trimmed(filePath).replace(`.agents/skills/${id}/`, '')).replace(/(\.md)#.*/i, '$1');
     return readSkillFile(id, path || undefined);
   },
 

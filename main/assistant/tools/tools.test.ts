@@ -317,7 +317,7 @@ test('a note that the writer has made or changed since the question is not repla
 });
 
 test.each([
-  ['./references/a.md', 'references/a.md'],
+  ['./references/a.md#雨', 'references/a.md'],
   ['.agents/skills/写雨/SKILL.md', 'SKILL.md'],
   ['../写雪/SKILL.md', '../写雪/SKILL.md'],
   [' ', undefined],
