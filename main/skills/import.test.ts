@@ -80,7 +80,7 @@ test('what could do harm is refused, and leaves nothing behind', async () => {
     [await pack('5.zip', { ...manual, 'aa/x.md': '' }, ['aa/x.md', '../x.md']), '检测到不安全的压缩包路径: ../x.md'],
     [await pack('6.zip', { ...manual, 'aa/x.md': '' }, ['aa/x.md', '\\\\a\\.md']), '检测到不安全的压缩包路径: //a/.md'],
     [await pack('7.zip', { ...manual, '坏/大.md': Buffer.alloc(6e6) }), '技能包 单条目解压大小超过 5MB 上限: 坏/大.md'],
-    [await pack('8.zip', { '.坏/SKILL.md': '' }), '压缩包中未找到合法路径下的 SKILL.md'],
+    [await pack('8.zip', { '.坏/SKILL.md': '' }), '压缩包中未找到合法路径下的 SKILL.md。请先解压'],
     [await pack('9.zip', { ...manual, '坏/a': '', '坏/a/b.md': '' }), 'EEXIST'],
     [await pack('10.zip', { 'con/SKILL.md': '' }), '技能包标识不合法: con'],
     [put('11.zip', 'Rar!'), '技能压缩包打不开'],

@@ -109,11 +109,13 @@ export async function importSkillZipArchive(
   if (unsafe) throw new Error(`检测到不安全的压缩包路径: ${unsafe.name}`);
   const files = named.filter(({ entry }) => !entry.isFolder);
   const depth = (name: string) => name.split('/').length;
-  const manuals = files
-    .filter(({ name }) => /(^|\/)skill\.md$/i.test(name) && !name.split('/').some((part) => part.startsWith('.')))
+  const all = files.filter(({ name }) => /(^|\/)skill\.md$/i.test(name));
+  const manuals = all
+    .filter(({ name }) => !name.split('/').some((part) => part.startsWith('.')))
     .sort((a, b) => depth(a.name) - depth(b.name));
   const [manual] = manuals;
-  if (!manual) throw new Error('压缩包中未找到合法路径下的 SKILL.md');
+  // Many projects keep their skills in a hidden folder, such as ".claude/skills".
+  if (!manual) throw new Error(`压缩包中未找到合法路径下的 SKILL.md${all.length > 0 ? UNPACK : ''}`);
   const root = manual.name.slice(0, manual.name.lastIndexOf('/') + 1);
   const id = sanitizeSkillId(root ? basename(root) : basename(path).replace(/\.zip$/, ''));
 
