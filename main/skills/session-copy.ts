@@ -60,7 +60,7 @@ function assertNoSymlinkPath(baseDir: string, segments: readonly string[]): void
   }
 }
 
-/** Copies the files that fit; a larger one is left out, and a smaller one after it may still come. */
+/** Copies the files that can be read and fit. One that is too large is left out, and a smaller one may still come. */
 function copySkillTreeStrict(srcDir: string, dstDir: string): void {
   mkdirSync(dstDir, { recursive: true });
   const left = { files: MAX_SKILL_LIST_FILES, bytes: MAX_SKILL_TOTAL_BYTES };
@@ -70,7 +70,13 @@ function copySkillTreeStrict(srcDir: string, dstDir: string): void {
     if (size > MAX_SKILL_ENTRY_BYTES || size > left.bytes) continue;
     const target = join(dstDir, path);
     mkdirSync(dirname(target), { recursive: true });
-    copyFileSync(source, target, constants.COPYFILE_FICLONE);
+    try {
+      copyFileSync(source, target, constants.COPYFILE_FICLONE);
+    } catch (error) {
+      // Word, for one, lets nobody read what it keeps beside an open document, and each question would fail.
+      if (['EACCES', 'EPERM', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')) continue;
+      throw error;
+    }
     attempt(() => utimesSync(target, atime, mtime));
     left.files -= 1;
     left.bytes -= size;

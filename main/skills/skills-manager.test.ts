@@ -1,5 +1,6 @@
 import {
   appendFileSync,
+  copyFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -10,13 +11,15 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { scriptedGround } from '../../tests/scripted-ground';
 import { temporaryFolder } from '../../tests/temporary-folder';
 import { BUILTIN_PRESET_SKILL_IDS } from './ids';
 import { walkSkillFiles } from './skill-files';
 import { SkillsManager } from './skills-manager';
 import { startSkills } from './start';
+
+vi.mock('node:fs', { spy: true });
 
 const RESOURCES = join(import.meta.dirname, '../../resources');
 const OUTLINE = 'preset-story-outline';
@@ -192,6 +195,15 @@ describe('the copies for agents', () => {
     sync('乙');
     expect(readdirSync(copied(''))).toEqual(['乙']);
     expect(readdirSync(dirname(copied('')))).toEqual(['skills']);
+  });
+
+  test('lack a file that another program keeps for itself', () => {
+    for (const name of ['SKILL.md', '~$人物.docx']) put(`skills/甲/${name}`, '');
+    vi.mocked(copyFileSync).mockImplementationOnce(() => {
+      throw Object.assign(new Error(), { code: 'EBUSY' });
+    });
+    skills.syncWorkspaceSkills(join(folder, 'session'), ['甲']);
+    expect(readdirSync(copied('甲'))).toHaveLength(1);
   });
 
   test('are made again when either side was changed, and only then', () => {
