@@ -100,8 +100,6 @@ test('a slow model may take its time while it thinks or writes', async () => {
 });
 
 test('a server on the computer of the writer may first load its model', async () => {
-  const endpoint = { name: '本机', protocol: 'ollama', baseUrl: server.baseUrl, defaultModel: 'm' };
-  await ask(ground.main, 'settings:saveApiConnection', { ...endpoint, applyTo: 'expansion' });
   server.script.push({ text: '大雨', delay: 2200 });
   expect(await generate(board)).toMatchObject({ ok: true, data: { text: '大雨' } });
 });

@@ -152,8 +152,9 @@ export class StatelessExpansionRunner {
     if (!isValidEndpointBaseUrl(connection.baseUrl)) {
       throw new ExpansionContractError('EXPAND_CONFIG_INVALID', '当前 API 接口地址无效。');
     }
-    // A server on the writer's own computer loads the model first, and reads for minutes without a graphics card.
-    if (connection.apiKeyOptional) run.expectLateStart();
+    // Plain HTTP leads no further than the local network. A server there loads the model first, and reads for minutes
+    // without a graphics card.
+    if (/^\s*http:/i.test(connection.baseUrl)) run.expectLateStart();
     const model = createEngineModelFromConnection(connection, target.reasoningEffort);
     const key = `${connection.id} ${model.id}`;
     const ask = async (maxOutputTokens: number): Promise<void> => {
