@@ -5,7 +5,7 @@ import { readWrittenJson } from '../../written-json';
 import { MAX_THOUGHT_CHARS } from './returned-thoughts';
 import { type AnswerListeners, tellThoughtsApart } from './tagged-thoughts';
 import { type AnswerPart, type ClientOptions, callsOfOwnForm } from './vendors';
-import { CALL, callAtEndOf, callsIn } from './written-calls';
+import { callAtEndOf, callsIn, textBeforeCalls } from './written-calls';
 
 export type Message = ClientOptions['prompt'][number];
 type AssistantContent = Extract<Message, { role: 'assistant' }>['content'];
@@ -57,8 +57,7 @@ export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: numbe
   const text = tellThoughtsApart({
     onText(piece) {
       held += piece;
-      const start = toolNames.length > 0 ? held.search(CALL) : -1;
-      const sure = start < 0 ? held : held.slice(0, start);
+      const sure = textBeforeCalls(held, toolNames);
       held = held.slice(sure.length);
       say(sure);
     },

@@ -209,6 +209,8 @@ test('a call in thoughts counts when nothing else was said, and text about calls
     server.script.push(reply);
     expect((await run(tools(execute))).text).toBe(about);
   }
+  server.script.push({ text: [about, '雨'.repeat(100), '停'] });
+  expect((await run(tools(execute))).log).toContain('text 停');
   server.script.push({ text: JSON_CALL });
   expect((await run()).text).toBe(JSON_CALL);
   expect(execute).toHaveBeenCalledTimes(2);

@@ -2,7 +2,19 @@ import { isPlainObject } from '#shared/values';
 import { readWrittenJson } from '../../written-json';
 
 /** What a tool call begins with that a model has written, or the beginning of a tag that may still become that. */
-export const CALL = /<(?:function=|[^\s<>]{0,20}(?:tool.call|function_call|invoke))|<[^\s<>]{0,30}$/;
+const CALL = /<(?:function=|[^\s<>]{0,20}(?:tool.call|function_call|invoke))|<[^\s<>]{0,30}$/g;
+/** A call names its tool within so many characters. Otherwise the text is about calls, as in a novel with an AI. */
+const MAX_MARKS = 100;
+
+/** The part of a text that belongs to no call, whatever still comes, and so can be shown at once. */
+export function textBeforeCalls(written: string, toolNames: readonly string[]): string {
+  if (toolNames.length === 0) return written;
+  for (const { index } of written.matchAll(CALL)) {
+    const marks = written.slice(index, index + MAX_MARKS);
+    if (marks.length < MAX_MARKS || toolNames.some((name) => marks.includes(name))) return written.slice(0, index);
+  }
+  return written;
+}
 
 /** What stands before each call, and what may stand before its name. */
 const BEGIN = /<tool_call>|<function=|<[^\s<>]*invoke name="|<[|｜]tool.call.begin[|｜]>/;
