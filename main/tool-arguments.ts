@@ -8,11 +8,13 @@ interface Schema {
 }
 
 /**
- * The arguments of a tool call as the tool's JSON schema means them. Models write null for what they leave out. Many
- * write a list, a record or a number as a text, and so does Claude Code on the way to a server.
+ * The arguments of a tool call as the tool's JSON schema means them. Models write null for what they leave out, and some
+ * an empty list for none. Many write a list, a record or a number as a text, and so does Claude Code on the way to a
+ * server.
  */
 export function givenArguments(given: unknown, schema: Schema = {}): Record<string, unknown> {
   const args = unquoted(given, schema);
+  // Whoever takes a null for an empty text would empty a file.
   return isPlainObject(args) ? Object.fromEntries(Object.entries(args).filter(([, value]) => value !== null)) : {};
 }
 

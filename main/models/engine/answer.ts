@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { isPlainObject } from '#shared/values';
 import { givenArguments } from '../../tool-arguments';
 import { readWrittenJson } from '../../written-json';
+import type { EngineTool } from './options';
 import { MAX_THOUGHT_CHARS } from './returned-thoughts';
 import { type AnswerListeners, tellThoughtsApart } from './tagged-thoughts';
 import { type AnswerPart, type ClientOptions, callsOfOwnForm } from './vendors';
@@ -24,8 +24,8 @@ const BROKEN_OFF = /error|abort|insufficient|malformed|^null$/i;
 export interface ToolCall {
   id: string;
   name: string;
-  /** Undefined when the model's JSON cannot be read. */
-  args: unknown;
+  /** As the tool's schema means them; undefined when the model's JSON cannot be read. */
+  args?: Record<string, unknown>;
 }
 
 export interface Answer {
@@ -40,7 +40,8 @@ export interface Answer {
  * Puts an answer together: `add` takes its parts as they come and tells the listeners, `end` returns the whole. Both
  * throw when the answer is of no use.
  */
-export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: number, toolNames: readonly string[] = []) {
+export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: number, tools: readonly EngineTool[] = []) {
+  const toolNames = tools.map(({ name }) => name);
   const content: AssistantContent = [];
   const calls: ToolCall[] = [];
   /** The parts that are still being written, by the ids that the library gives them. */
@@ -79,16 +80,16 @@ export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: numbe
     charsLeft[kind] -= written.length;
     if (charsLeft[kind] < 0) throw new Error('回答过长，已停止');
   };
-  const call = (given: string, called: string, args: unknown, providerOptions?: ClientOptions['providerOptions']) => {
+  const call = (given: string, called: string, read: unknown, providerOptions?: ClientOptions['providerOptions']) => {
     // Some give none, or the same to all calls, and then nobody could tell whose result is whose.
     const id = given && calls.every((earlier) => earlier.id !== given) ? given : randomUUID();
     // Some models and servers leave marks around it, which vendors refuse in the next question.
     const name = called.split(/\W+/).find((word) => toolNames.includes(word)) ?? called;
+    const schema = tools.find((tool) => tool.name === name)?.inputSchema;
+    const args = read === undefined ? undefined : givenArguments(read, schema);
     calls.push({ id, name, args });
     if (calls.length > MAX_CALLS) throw new Error('回答过长，已停止');
-    // Some write an empty list where a tool takes nothing. Vendors refuse that, too.
-    const input = isPlainObject(args) ? args : givenArguments(args, { type: 'object' });
-    content.push({ type: 'tool-call', toolCallId: id, toolName: name, input, providerOptions });
+    content.push({ type: 'tool-call', toolCallId: id, toolName: name, input: args ?? {}, providerOptions });
   };
 
   function add(part: AnswerPart): void {

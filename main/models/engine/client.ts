@@ -22,8 +22,7 @@ export interface Question extends AnswerListeners {
  */
 export async function askModel(model: EngineModel, question: Question): Promise<Answer> {
   const { systemPrompt, messages, tools, maxOutputTokens, signal } = question;
-  const toolNames = tools?.map(({ name }) => name);
-  const answer = collectAnswer(question, maxOutputTokens, toolNames);
+  const answer = collectAnswer(question, maxOutputTokens, tools);
   try {
     signal.throwIfAborted();
     const client = await clientOf(model);

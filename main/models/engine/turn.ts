@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { Ajv, type ValidateFunction } from 'ajv';
 import type { ToolStep } from '#shared/records/assistant';
 import { withoutUndefined } from '#shared/values';
-import { givenArguments } from '../../tool-arguments';
 import { unlessAborted } from '../../unless-aborted';
 import type { Answer, Message, ToolCall, ToolResult } from './answer';
 import { askModel, wellFormed } from './client';
@@ -126,10 +125,7 @@ async function runTool<Context>(
   offered: readonly EngineTool[],
   { toolTable, toolContext, signal, onToolStep }: EngineTurnOptions<Context>,
 ): Promise<ToolResult> {
-  const { id, name } = call;
-  const tool = offered.find((candidate) => candidate.name === name);
-  // Of a null, the check would make an empty text or 0, and so empty a file.
-  const args = givenArguments(call.args, tool?.inputSchema);
+  const { id, name, args = {} } = call;
   const { label, targetPath } = toolTable?.getToolDisplayMeta(name, args) ?? { label: name };
   const step: ToolStep = withoutUndefined({
     id: stepId,
@@ -144,6 +140,7 @@ async function runTool<Context>(
     onToolStep?.({ ...step, durationMs: Math.round(performance.now() - started), ...ending });
   const result = { type: 'tool-result', toolCallId: id, toolName: name } as const;
   try {
+    const tool = offered.find((candidate) => candidate.name === name);
     if (!tool) throw new Error(`未知工具: ${name}`);
     if (call.args === undefined)
       throw new Error('工具参数不是有效的 JSON。文字里的双引号要写成 \\"；内容太长时会被截断，请分几次写');
