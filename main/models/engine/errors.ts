@@ -54,8 +54,10 @@ export function describeModelFailure(
   if (/\b429\b|rate.?limit/is.test(reason)) {
     return { kind: 'rate-limit', message: `${name} 请求过于频繁或触发限流（HTTP 429），请稍后重试。` };
   }
-  const [, advice = ''] = ADVICE.find(([words]) => words.test(reason)) ?? [];
-  return { kind: 'other', message: other(cutText(withoutWrapping(reason), MAX_MESSAGE_CHARS) + advice) };
+  // Some repeat the whole question beside their words.
+  const words = withoutWrapping(reason);
+  const [, advice = ''] = ADVICE.find(([known]) => known.test(words)) ?? [];
+  return { kind: 'other', message: other(cutText(words, MAX_MESSAGE_CHARS) + advice) };
 }
 
 /** Whether the client's message is about an answer that was cut off. */

@@ -421,6 +421,12 @@ test.each([
   await expect(run(tools(() => 1))).rejects.toThrow(advice);
 });
 
+test('no advice comes from the words of the writer, which some servers repeat', async () => {
+  const detail = [{ msg: 'Extra inputs are not permitted', input: 'a high risk job' }];
+  server.script.push({ status: 422, json: { detail } });
+  await expect(run()).rejects.toThrow(/Extra inputs are not permitted$/);
+});
+
 test.each([
   [['\n<th', 'ink>想', '一<想</thi', 'nk>\n', '\n雨停了', '。'], '想一<想', '雨停了。'],
   [['<think></think>雨'], '', '雨'],
