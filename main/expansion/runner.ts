@@ -14,6 +14,7 @@ import {
   askModel,
   createEngineModelFromConnection,
   describeModelFailure,
+  isOwnServer,
   isTruncated,
   isValidEndpointBaseUrl,
 } from '../models';
@@ -152,9 +153,7 @@ export class StatelessExpansionRunner {
     if (!isValidEndpointBaseUrl(connection.baseUrl)) {
       throw new ExpansionContractError('EXPAND_CONFIG_INVALID', '当前 API 接口地址无效。');
     }
-    // Plain HTTP leads no further than the local network. A server there loads the model first, and reads for minutes
-    // without a graphics card.
-    if (/^\s*http:/i.test(connection.baseUrl)) run.expectLateStart();
+    if (isOwnServer(connection)) run.expectLateStart();
     const model = createEngineModelFromConnection(connection, target.reasoningEffort);
     const key = `${connection.id} ${model.id}`;
     const ask = async (maxOutputTokens: number): Promise<void> => {

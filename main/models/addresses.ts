@@ -31,6 +31,12 @@ export function normalizeEngineBaseUrl(baseUrl: string, protocol: ApiProtocol): 
 
 export type Endpoint = Pick<ApiConnection, 'protocol' | 'baseUrl'>;
 
+/**
+ * Whether the server may be the writer's own, as all in the local network are. It loads a model first, and without a
+ * graphics card it reads for minutes.
+ */
+export const isOwnServer = ({ protocol, baseUrl }: Endpoint) => protocol === 'ollama' || /^\s*http:/i.test(baseUrl);
+
 /** Whether both are one endpoint, perhaps in other words. A key may be sent only to the one that it was saved for. */
 export function isSameEndpoint(saved: Endpoint, asked: Endpoint): boolean {
   const rootOf = ({ protocol, baseUrl }: Endpoint) => attempt(() => normalizeEngineBaseUrl(baseUrl, protocol));

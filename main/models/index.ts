@@ -3,7 +3,7 @@ import type { Question } from './engine/client';
 import type { EngineModel } from './engine/model';
 import type { EngineTurnOptions, EngineTurnResult } from './engine/options';
 
-export { isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
+export { isOwnServer, isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
 export type { ApiConnectionManager, ResolvedConnection } from './connections';
 export { describeModelFailure, isTruncated } from './engine/errors';
 export { createEngineModelFromConnection } from './engine/model';

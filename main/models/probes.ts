@@ -4,14 +4,14 @@ import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
 import { textWithin } from '../text-within';
 import { timeLimit } from '../time-limit';
-import { type Endpoint, isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
+import { type Endpoint, isOwnServer, isValidEndpointBaseUrl, normalizeEngineBaseUrl } from './addresses';
 import { reasonBesideKey, usualStatus } from './engine/errors';
 import { fetchWithKey } from './key-header';
 import { assertSendableKey, isKeyOptional, withoutKey } from './keys';
 
 const FETCH_MODELS_TIMEOUT_MS = 12_000;
 const TEST_TIMEOUT_MS = 15_000;
-/** A server on the writer's own computer loads the model first, and gives that up when nobody waits any more. */
+/** The writer's own server loads the model first, and gives that up when nobody waits any more. */
 const LOADING_TIMEOUT_MS = 120_000;
 const MAX_MODELS_RESPONSE_BYTES = 2 * 1024 * 1024;
 const MAX_TEST_RESPONSE_BYTES = 512 * 1024;
@@ -135,7 +135,7 @@ const isSafeModelId = (id: string) =>
 export async function testEndpoint(
   tested: Pick<ConnectionTestResult, 'connectionId' | 'providerId' | 'model'>,
   { apiKey, ...endpoint }: ProbedEndpoint,
-  { timeoutMs = isKeyOptional(endpoint) ? LOADING_TIMEOUT_MS : TEST_TIMEOUT_MS, messages = OF_CONNECTION } = {},
+  { timeoutMs = isOwnServer(endpoint) ? LOADING_TIMEOUT_MS : TEST_TIMEOUT_MS, messages = OF_CONNECTION } = {},
 ): Promise<ConnectionTestResult> {
   const { protocol, baseUrl } = endpoint;
   const { model } = tested;
