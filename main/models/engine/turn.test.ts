@@ -211,6 +211,9 @@ test('a call in thoughts counts when nothing else was said, and text about calls
   }
   server.script.push({ text: [about, '雨'.repeat(100), '停'] });
   expect((await run(tools(execute))).log).toContain('text 停');
+  const example = `我会写：\n\`\`\`\n${JSON_CALL}\n\`\`\`\n再告诉你。`;
+  server.script.push({ text: example });
+  expect((await run(tools(execute))).text).toBe(example);
   server.script.push({ text: JSON_CALL });
   expect((await run()).text).toBe(JSON_CALL);
   expect(execute).toHaveBeenCalledTimes(2);

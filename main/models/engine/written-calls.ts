@@ -19,6 +19,8 @@ export function textBeforeCalls(written: string, toolNames: readonly string[]): 
 /** What stands before each call, and what may stand before its name. */
 const BEGIN = /<tool_call>|<function=|<[^\s<>]*invoke name="|<[|｜]tool.call.begin[|｜]>/;
 const NAME = /^\s*(?:\{\s*"name"\s*:\s*"|functions\.|function<｜tool▁sep｜>)?(\w+)/;
+/** A call as an example, in a block of code behind which the text goes on. */
+const QUOTED = /<\/tool_call>\s*```\s*[^\s`]/;
 /** JSON that the call consists of, or that follows its name behind marks. */
 const IN_JSON = /^[^{<]*(?:<[|｜]tool[^<>]*>[^{<]*)*(\{.*?)(?:<(?:\/tool_call|[|｜]tool)|$)/s;
 
@@ -28,7 +30,7 @@ const IN_JSON = /^[^{<]*(?:<[|｜]tool[^<>]*>[^{<]*)*(\{.*?)(?:<(?:\/tool_call|[
  * argument, as have GLM, MiniMax and newer models of DeepSeek in other words. `args` is undefined when a call was cut off.
  */
 export function callsIn(written: string, toolNames: readonly string[]): { name: string; args: unknown }[] {
-  const calls = written.split(BEGIN).slice(1);
+  const calls = QUOTED.test(written) ? [] : written.split(BEGIN).slice(1);
   return calls.flatMap((call) => {
     const [, name = ''] = NAME.exec(call) ?? [];
     const [, json] = IN_JSON.exec(call) ?? [];
