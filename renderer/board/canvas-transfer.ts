@@ -158,7 +158,10 @@ async function importOutline(): Promise<void> {
   const answer = await api.board.getOutlinePresetData({ bookId, bookRoot, sourceDir: OUTLINE_DIR_NAME });
   if (!isStillValid()) return;
   if (!answer.ok) return flashStatus(`读取大纲目录失败：${answer.error}`);
-  if (answer.data.tree.length === 0) return flashStatus('当前作品「大纲/」目录下暂无文档或子文件夹');
+  // A new book has only empty folders there.
+  if (Object.keys(answer.data.summariesByRelPath).length === 0) {
+    return flashStatus('当前作品「大纲/」目录下暂无文档');
+  }
   mergeOutlinePresetData(bookRoot, answer.data);
 
   const { cards: existing, upsertCard } = useCardStore.getState();

@@ -106,6 +106,10 @@ test('a book begins, and its writer connects a model when the assistant needs on
 test('an outline is worked out in conversation, and put on the board', async () => {
   model.script.push({ thinking: '先定两章。', text: '先写两章：**借灯**、**点灯**。' });
   await ask('他为什么不点灯？', '先写两章：借灯、点灯。');
+  await page.keyboard.press('Alt+b');
+  await button('从大纲导入').click();
+  await page.getByText('「大纲/」目录下暂无文档').waitFor();
+  await page.keyboard.press('Alt+b');
   model.script.push(writes(OUTLINE), { text: '大纲写好了。' });
   await ask('写进大纲', '大纲写好了。');
   await page.getByRole('region', { name: '文件改动 大纲/第一卷/点灯.md' }).waitFor();
