@@ -101,3 +101,10 @@ function addedBy({ note, lines }: IndexedNote, notes: ReadonlyMap<string, BookNo
   }
   return { backlinks, outgoing: [...outgoing.values()] };
 }
+
+/** The summary of a note without the heading that repeats its title and without the marks of other headings. */
+export const summaryOf = ({ summary, title }: Pick<BookNote, 'summary' | 'title'>): string =>
+  summary
+    .replace(`# ${title}`, '')
+    .replace(/(?<!\S)#{1,6} /g, '')
+    .trim();

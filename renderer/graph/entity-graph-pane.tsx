@@ -3,6 +3,7 @@ import { type CSSProperties, useEffect, useLayoutEffect, useRef, useState } from
 import { ArrowsClockwise } from '#icon/ArrowsClockwise';
 import { CornersOut } from '#icon/CornersOut';
 import { Graph } from '#icon/Graph';
+import { summaryOf } from '#shared/book-index';
 import type { EntityGraph, EntityGraphNode, MaterialKind } from '#shared/records/book';
 import type { WorkspaceBook } from '#shared/records/workspace';
 import { SearchField } from '../controls/fields/search-field';
@@ -129,15 +130,15 @@ const Legend = ({ kind }: { kind: MaterialKind }) => (
   </span>
 );
 
-const HoverCard = ({ node: { kind, title, degree, aliases, summary, bookRelPath } }: { node: EntityGraphNode }) => (
-  <aside className="graph-card" style={colorOf(kind)}>
+const HoverCard = ({ node }: { node: EntityGraphNode }) => (
+  <aside className="graph-card" style={colorOf(node.kind)}>
     <p>
-      <span className="tag">{KINDS[kind]}</span>
-      <b className="cut">{title}</b>
-      关联 {degree}
+      <span className="tag">{KINDS[node.kind]}</span>
+      <b className="cut">{node.title}</b>
+      关联 {node.degree}
     </p>
-    {aliases.length > 0 && <p>别名：{aliases.join('、')}</p>}
-    <p>{summary || '（暂无正文摘要）'}</p>
-    <small>单击节点即可打开 {bookRelPath}</small>
+    {node.aliases.length > 0 && <p>别名：{node.aliases.join('、')}</p>}
+    <p>{summaryOf(node) || '（暂无正文摘要）'}</p>
+    <small>单击节点即可打开 {node.bookRelPath}</small>
   </aside>
 );

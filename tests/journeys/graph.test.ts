@@ -13,7 +13,7 @@ beforeAll(async () => {
   program = Program.start({
     vault: {
       '退潮以后/正文/第01章 借灯.md': '台风走后，没有来电。\n',
-      '退潮以后/人物/温伯.md': '守灯塔的老人。\n',
+      '退潮以后/人物/温伯.md': '# 温伯\n\n守灯塔的老人。\n',
     },
   });
   main = await program.mainPage();

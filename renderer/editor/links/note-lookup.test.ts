@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { summaryOf } from '#shared/book-index';
 import type { BookNote } from '#shared/records/book';
-import { resolveWikiLinkTargetNote, scoreNoteMatch, summaryOf } from './note-lookup';
+import { resolveWikiLinkTargetNote, scoreNoteMatch } from './note-lookup';
 
 const note = (bookRelPath: string, more: Partial<BookNote> = {}): BookNote => {
   const name = bookRelPath.replace(/^.*\//, '').replace(/\.md$/, '');

@@ -1,9 +1,10 @@
 import './completion.css';
 import { autocompletion, type Completion, type CompletionSource, pickedCompletion } from '@codemirror/autocomplete';
 import type { Extension } from '@codemirror/state';
+import { summaryOf } from '#shared/book-index';
 import { compareText } from '#shared/name-order';
 import type { BookNote, NoteKind } from '#shared/records/book';
-import { scoreNoteMatch, summaryOf } from './note-lookup';
+import { scoreNoteMatch } from './note-lookup';
 
 const MOST_OPTIONS = 24;
 
