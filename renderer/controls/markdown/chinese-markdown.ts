@@ -1,8 +1,9 @@
 import type { Link, Parents, PhrasingContent, Root, RootContent } from 'mdast';
 import type { Code, Construct, Extension, Token, TokenizeContext } from 'micromark-util-types';
-import { NO_MARK_RE } from '#shared/text/clean-text';
+import { LITERAL_SIGNS_RE, PHRASE_END_RE } from '#shared/text/clean-text';
 
 const ASTERISK = 42;
+const UNDERSCORE = 95;
 
 interface Parser {
   data(): { micromarkExtensions?: Extension[] };
@@ -15,7 +16,7 @@ interface Parser {
 export function chineseMarkdown(this: unknown) {
   const data = (this as Parser).data();
   data.micromarkExtensions ??= [];
-  data.micromarkExtensions.push({ text: { [ASTERISK]: emphasis } });
+  data.micromarkExtensions.push({ text: { [ASTERISK]: emphasis, [UNDERSCORE]: emphasis } });
   return (tree: Root, source: unknown) => {
     tree.children = tree.children.map((node) => withoutFalseTarget(node, String(source)));
     mend(tree);
@@ -68,17 +69,16 @@ const emphasis: Construct = {
   name: 'chineseEmphasis',
   tokenize(effects, ok, nok) {
     const { previous } = this;
-    let asterisks: Token;
-    const noted = { ...effects, exit: (type: Token['type']) => (asterisks = effects.exit(type)) };
+    let token: Token;
+    const noted = { ...effects, exit: (type: Token['type']) => (token = effects.exit(type)) };
     const done = (next: Code) => {
-      if (isChinese(previous) || isChinese(next)) {
-        asterisks._open ||= !isBlank(next);
-        asterisks._close ||= !isBlank(previous);
+      const signs = this.sliceSerialize(token);
+      const [before, after] = [previous, next].map((code) => (isBlank(code) ? ' ' : String.fromCharCode(code!)));
+      if (signs.startsWith('*') && (isChinese(previous) || isChinese(next))) {
+        token._open ||= !PHRASE_END_RE.test(after!);
+        token._close ||= !isBlank(previous);
       }
-      const isSingle = asterisks.end.offset - asterisks.start.offset === 1;
-      if (isSingle && NO_MARK_RE.test([previous, next].map((code) => String.fromCharCode(code ?? 0)).join('*'))) {
-        asterisks._open = asterisks._close = false;
-      }
+      if (LITERAL_SIGNS_RE.test(before + signs + after)) token._open = token._close = false;
       return ok(next);
     };
     return standard(this).tokenize.call(this, noted, done, nok);
