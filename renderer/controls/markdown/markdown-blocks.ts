@@ -1,4 +1,6 @@
 const FENCE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})/;
+/** Parts two scenes; three tildes may begin code. */
+const ROW_OF_TILDES = /^~{5}[~\s]*$/;
 const LIST_ITEM = /^ {0,3}([-+*]|\d{1,9}[.)])\s/;
 /** Targets of links and footnotes may stand anywhere, and hold for the whole text. */
 const DEFINITION = /^ {0,3}\[[^\]]+\]:/m;
@@ -19,6 +21,12 @@ export function splitMarkdown(text: string): string[] {
     const line = text.slice(from, end);
     if (line.trim() === '') {
       isAfterBlank = true;
+      continue;
+    }
+    if (!fence && ROW_OF_TILDES.test(line)) {
+      blocks.push(text.slice(start, from), '***');
+      start = end;
+      isInList = isAfterBlank = false;
       continue;
     }
     const isItem = LIST_ITEM.test(line);
