@@ -33,7 +33,8 @@ export function DocumentTitleHeader({ isSecondary = false, readOnly = false, ...
   return (
     <header className={`doc-title ${isSecondary ? 'is-secondary' : ''} ${isCaption ? 'is-caption' : ''}`}>
       {badge || readOnly ? (
-        <h1>
+        // It takes the focus, or else whoever tries to rename it here would write the new name over the whole text.
+        <h1 tabIndex={-1}>
           {title}
           {badge && <span className="tag">{badge}</span>}
         </h1>

@@ -77,6 +77,14 @@ test('a chapter that is open in two windows is written in both, while it gets an
   expect(await popout.title()).toBe('第01章_灯下 - 岫檀铃');
   await popout.getByText('出链 1').waitFor();
   expect(await seriousFaults(popout)).toEqual([]);
+
+  // Only the main window renames it. Whoever tries to in the other one keeps the text.
+  await popout.getByRole('heading', { name: '第01章_灯下', exact: true }).click();
+  // The text gets the focus back from what has no use for it.
+  await popout.waitForTimeout(100);
+  await popout.keyboard.press('Control+a');
+  await popout.keyboard.type('还灯');
+  await shows(popout, '台风走后');
 });
 
 test('what is chosen in one window holds in the other', async () => {
