@@ -60,7 +60,11 @@ function Banners() {
             <button
               type="button"
               className="button is-small"
-              onClick={() => void useSettingsStore.getState().openModal('providers')}
+              onClick={() => {
+                // What it says is probably no longer true when the writer comes back.
+                useAssistantStore.getState().clearError();
+                void useSettingsStore.getState().openModal('providers');
+              }}
             >
               去配置
             </button>

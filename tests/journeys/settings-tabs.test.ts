@@ -191,6 +191,7 @@ test('whatever names the settings opens the tab that it speaks of', async () => 
   await page.getByRole('textbox', { name: '消息' }).fill('第1章里雪下了多久？');
   await page.keyboard.press('Enter');
   await leadsTo(page.getByRole('button', { name: '去配置' }), 'API 接口');
+  await page.getByRole('button', { name: '去配置' }).waitFor({ state: 'detached' });
 
   await page.locator('.cm-content').click();
   await page.keyboard.type('((写雪))');
