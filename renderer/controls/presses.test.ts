@@ -64,6 +64,23 @@ test.each([
   expect(press({ key: code, repeat: true })).toBe(goesOn);
 });
 
+test('words that are typed at a button press nothing, those of a field and a pause later do', () => {
+  const isHeard = (id: string, ...keys: string[]) =>
+    keys.map((key) => {
+      const press = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true });
+      return element(id).dispatchEvent(press);
+    });
+  expect(isHeard('delete', ' ', 'n', 'i', ' ', 'Enter')).toEqual([true, true, true, false, false]);
+  // Whatever has the focus by then.
+  expect([isHeard('next', 'Enter'), isHeard('field', ' '), isHeard('text', 'n', ' ')]).toEqual([
+    [false],
+    [true],
+    [true, true],
+  ]);
+  vi.spyOn(KeyboardEvent.prototype, 'timeStamp', 'get').mockReturnValueOnce(performance.now() + 2500);
+  expect(isHeard('delete', ' ')).toEqual([true]);
+});
+
 test('what was pressed gets the click though it has moved, unless the hand has left it', () => {
   const clicked = vi.fn();
   element('next').onclick = clicked;

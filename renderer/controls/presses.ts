@@ -9,6 +9,9 @@ const GRASPED = 'input, [draggable=true]';
 
 const TEXT = 'textarea, [contenteditable=true]';
 
+/** So long (ms) after a letter, somebody is still writing. */
+const PAUSE = 2000;
+
 function refuse(event: Event): void {
   event.preventDefault();
   event.stopImmediatePropagation();
@@ -25,6 +28,9 @@ function refuse(event: Event): void {
  * or write blank lines into the chapter that it has opened, and Delete would close every tab. Outside of a text, Enter is
  * meant once; so it is with Ctrl, for it may keep a passage, and so is Escape, of which a second one throws the passage
  * away.
+ *
+ * Whoever types letters where no text is believes to write. The blank behind them, Enter and Backspace then neither press
+ * the button that has the focus nor close its tab.
  */
 export function pressOnce(): void {
   let first: Element | null = null;
@@ -51,6 +57,16 @@ export function pressOnce(): void {
     else if (target !== goesOnIn) refuse(event);
   };
   window.addEventListener('keydown', keyPressed, true);
+
+  let lostLetterAt = -PAUSE;
+  const written = (event: KeyboardEvent) => {
+    const { target, key, timeStamp, ctrlKey, metaKey, altKey } = event;
+    const isInText = (target as Element).matches(`${TEXT}, input:not([type=checkbox], [type=radio])`);
+    if (isInText || ctrlKey || metaKey || altKey) return;
+    if (/^\p{L}$/u.test(key)) lostLetterAt = timeStamp;
+    else if ([' ', 'Enter', 'Backspace', 'Delete'].includes(key) && timeStamp - lostLetterAt < PAUSE) refuse(event);
+  };
+  window.addEventListener('keydown', written, true);
 }
 
 /**
