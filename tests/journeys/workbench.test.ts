@@ -100,14 +100,20 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
     await page.locator(frame).click({ position: { x: 2, y: 2 } });
     await caret();
   }
-  for (const look of [() => button('字体').dblclick(), () => tab('第12章 借灯').click({ button: 'right' })]) {
+  const themes = page.getByRole('button', { name: /^切换主题/ });
+  const looks = [
+    () => button('字体').dblclick(),
+    () => themes.click(),
+    () => tab('第12章 借灯').click({ button: 'right' }),
+  ];
+  for (const look of looks) {
     await look();
     await page.keyboard.press('Escape');
     await caret();
   }
   const message = page.getByLabel('消息', { exact: true });
   await message.click();
-  for (const _ of ['opened', 'closed']) await page.getByRole('button', { name: /^切换主题/ }).click();
+  for (const _ of ['opened', 'closed']) await themes.click();
   await message.and(page.locator(':focus')).waitFor();
   await button('助手').click();
   await caret();
