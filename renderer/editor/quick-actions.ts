@@ -38,7 +38,6 @@ export function editorQuickActions({ view, bookRelPath, book, notify }: EditorPa
     const name = entityDocName(text);
     if (!name) return notify('所选文本无法作为有效文档名称');
     const { folder, template, firstField } = ENTITY_DOCS[kind];
-    const to = view?.state.selection.main.to;
     const { snapshot, createFile, showBeside } = store();
     const target = toWorkspaceRelPath(book, snapshot?.mode, `${folder}/${name}.md`);
     const exists = flattenWorkspaceFiles(snapshot?.tree ?? []).some((file) => file.relPath === target);
@@ -48,8 +47,6 @@ export function editorQuickActions({ view, bookRelPath, book, notify }: EditorPa
       const caret = content.indexOf(firstField) + firstField.length;
       store().setViewState(target, { anchor: caret, head: caret, scrollTop: 0 });
     }
-    // Back in the text, the writer goes on behind the name instead of writing over it.
-    if (to !== undefined) view?.dispatch({ selection: { anchor: to } });
     await showBeside('dialog', target);
     notify(`${exists ? '已打开' : '已新建'}${folder}「${name}」`);
   }

@@ -108,6 +108,12 @@ test('after the note of a hint the text goes on behind the passage', async () =>
   await caretIsInText();
   await type('的风里');
   await saved(FIRST, '夜里的风里，温伯老人坐在门槛上。\n');
+  // So it does after a card has been made of one.
+  await press('Home', 'Shift+ArrowRight', 'Shift+ArrowRight', 'ContextMenu');
+  await page.getByRole('menuitem', { name: '创建为卡片' }).click();
+  await caretIsInText();
+  await type('归来');
+  await saved(FIRST, '夜里归来的风里，温伯老人坐在门槛上。\n');
 });
 
 test('undoing never makes a text that did not exist, whoever changed the chapter', async () => {
