@@ -104,6 +104,10 @@ test('whoever comes to a text can write in it, and has the caret back when a pan
   const looks = [
     () => button('字体').dblclick(),
     () => themes.click(),
+    async () => {
+      await button('扩写快捷设置').click();
+      await button('短篇').click();
+    },
     () => tab('第12章 借灯').click({ button: 'right' }),
   ];
   for (const look of looks) {
