@@ -1,4 +1,11 @@
-import { copyLineDown, deleteLine, isolateHistory, undoDepth } from '@codemirror/commands';
+import {
+  copyLineDown,
+  deleteLine,
+  isolateHistory,
+  selectParentSyntax,
+  toggleComment,
+  undoDepth,
+} from '@codemirror/commands';
 import { foldEffect, foldedRanges, syntaxTree } from '@codemirror/language';
 import type { Transaction, TransactionSpec } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
@@ -8,10 +15,11 @@ import { createNovelEditorState, reconfigureNovelEditor } from './editor-state';
 const switches = { livePreview: true, firstLineIndent: true, typewriterMode: false, pluginExtensions: [] };
 const state = createNovelEditorState({ ...switches, initialContent: '# 一\n二', onDocChanged() {} });
 
-test('the shortcut of the reference shelf deletes no line', () => {
+test('the shortcut of the reference shelf deletes no line, and no key makes a comment of it', () => {
   const bindings = state.facet(keymap).flat();
   expect(bindings.length).toBeGreaterThan(50);
-  expect(bindings.filter(({ run }) => run === deleteLine)).toEqual([]);
+  for (const command of [deleteLine, toggleComment, selectParentSyntax])
+    expect(bindings.filter(({ run }) => run === command)).toEqual([]);
 });
 
 test('on a Mac, selecting a paragraph does not double it', () => {
