@@ -43,6 +43,15 @@ test.each([
   }
 });
 
+test('whole words are those of English; a Chinese name is found in its clause', () => {
+  const view = new EditorView({ doc: '林舟来了，tomorrow tom', extensions: chapterSearch() });
+  for (const search of ['林舟', 'tom']) {
+    view.dispatch({ effects: setSearchQuery.of(new SearchQuery({ search, replace: '他', wholeWord: true })) });
+    replaceAll(view);
+  }
+  expect(view.state.doc.toString()).toBe('他来了，tomorrow 他');
+});
+
 test.each([
   [' ', '', '　　她 走了', '　　她走了'],
   ['...', '……', '他……走了...', '他……走了……'],

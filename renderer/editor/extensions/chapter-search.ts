@@ -29,7 +29,15 @@ export const chapterSearch = (): Extension => [
 const meantMatches = EditorState.transactionExtender.of(({ effects }) => {
   const query = effects.find((effect) => effect.is(setSearchQuery))?.value as SearchQuery | undefined;
   if (!query || query.test) return null;
-  return { effects: setSearchQuery.of(new SearchQuery({ ...query, test: isMeant })) };
+  const meant = new SearchQuery({ ...query, test: isMeant });
+  // CodeMirror takes a whole Chinese clause for one word, so no name would be found. The box in the panel stays as it is.
+  if (query.wholeWord && /\p{Script=Han}/u.test(query.search)) {
+    const anywhere = new SearchQuery({ ...query, wholeWord: false, test: isMeant }) as SearchQuery & {
+      create(): unknown;
+    };
+    Object.assign(meant, { create: () => anywhere.create() });
+  }
+  return { effects: setSearchQuery.of(meant) };
 });
 
 const isMeant = (match: string, state: EditorState, from: number, to: number) =>
