@@ -23,6 +23,9 @@ export function withoutDocuments(state: WorkspaceFields, isGone: (relPath: strin
   };
 }
 
+/** After so long, a menu or dialog that was closed has given the focus back. */
+const FOCUS_BACK_MS = 150;
+
 export interface ViewActions {
   /** Shows a document besides the tabs, or closes what is shown in that place. */
   showBeside(place: keyof Beside, relPath: string | null): Promise<void>;
@@ -44,8 +47,15 @@ export function createViewActions(set: SetState, get: GetState<BufferActions>): 
     },
 
     async jumpToDocumentLocation(relPath, target) {
-      await openWorkspaceTab(relPath);
-      set({ viewMode: 'workbench', pendingEditorJump: { relPath, ...target } });
+      let settled: Element | null = null;
+      const settling = setTimeout(() => {
+        settled = document.activeElement;
+      }, FOCUS_BACK_MS);
+      await openWorkspaceTab(relPath).finally(() => clearTimeout(settling));
+      // A text that lies in the cloud takes its time, and the writer may type elsewhere by now, as in the search.
+      const isTyping =
+        settled && settled !== document.activeElement && document.activeElement?.matches('input, textarea');
+      set({ viewMode: 'workbench', ...(!isTyping && { pendingEditorJump: { relPath, ...target } }) });
     },
 
     focusActiveDocument() {
