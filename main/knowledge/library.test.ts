@@ -172,6 +172,19 @@ describe('a mounted folder', () => {
     expect(found('长街')).toEqual(['旧城.txt']);
   });
 
+  test('is read again where an older version has indexed the codes of pictures', async () => {
+    await mount();
+    await folders.close();
+    const index = new Database(path);
+    index.exec("UPDATE kb_paragraphs SET text = 'data:image/png;base64,iVBO'; UPDATE kb_docs SET full_text = ''");
+    index.pragma('user_version = 0');
+    index.close();
+    folders = new MountedFolders(path, () => {});
+    await folders.syncAll();
+    const { docId } = knowledge.listTree({}).docs.find(({ format }) => format === 'md')!;
+    expect(knowledge.readDoc(docId, null).content).toMatch('雪城');
+  });
+
   test('is removed while it is being read', async () => {
     let removal: Promise<boolean> | undefined;
     hear = (told) => {

@@ -1,3 +1,4 @@
+import { attempt } from '../../attempt';
 import { type Db, RebuildableDatabase } from '../sqlite';
 
 /** Mounted folders and what is in their files. The folders are recorded nowhere else. */
@@ -66,6 +67,8 @@ export const openKbIndex = (path: string) =>
     prepare(db) {
       db.exec(SCHEMA);
       ensureKbSchemaMigrations(db);
+      // A full disk must not keep anybody from searching.
+      attempt(() => forgetEmbeddedFiles(db));
     },
   });
 
@@ -73,4 +76,14 @@ function ensureKbSchemaMigrations(db: Db): void {
   const columns = db.pragma('table_info(kb_mounts)') as { name: string }[];
   if (columns.some(({ name }) => name === 'root_identity')) return;
   db.exec("ALTER TABLE kb_mounts ADD COLUMN root_identity TEXT NOT NULL DEFAULT ''");
+}
+
+/** Once, notes were indexed with the codes of the pictures inside of them. The next sync reads these notes again. */
+function forgetEmbeddedFiles(db: Db): void {
+  if (db.pragma('user_version', { simple: true }) !== 0) return;
+  db.exec(`
+    UPDATE kb_docs SET size = -1 WHERE format = 'md' AND EXISTS (
+      SELECT 1 FROM kb_paragraphs WHERE doc_id = kb_docs.doc_id AND instr(text, ';base64,')
+    )`);
+  db.pragma('user_version = 1');
 }
