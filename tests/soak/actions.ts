@@ -75,6 +75,8 @@ async function openByName({ page, press, one }: Writer) {
   await page.keyboard.insertText(one(['温伯', '总纲', '归人']));
   await press('Enter');
   await page.locator('dialog.palette').waitFor({ state: 'detached' });
+  // Nobody is so quick as to turn to something else before the caret is in the text.
+  await page.locator('.cm-content:focus').waitFor();
 }
 
 async function lookThroughSettings({ page, one, button }: Writer) {
