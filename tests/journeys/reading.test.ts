@@ -91,7 +91,9 @@ test('a folder is mounted, searched, read around the place that was found, and q
 });
 
 test('a note is read whole, and copied with its source', async () => {
+  // From the question, which is gone with its panel.
   await button('参考书架').click();
+  await page.getByRole('textbox', { name: '搜索参考书架' }).and(page.locator(':focus')).waitFor();
   const card = page.getByRole('listitem').filter({ hasText: '守灯人手册' });
   await card.getByRole('button', { name: '打开精读' }).click();
   const reader = page.getByRole('dialog', { name: '守灯人手册' });
