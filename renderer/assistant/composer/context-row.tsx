@@ -105,8 +105,6 @@ function KnowledgePair({ book }: { book: WorkspaceBook | null }) {
             ? `已开启知识库优先（当前生效 ${count} 库）：回答优先遵循与引用本地知识库方法论和卡片（点击关闭）`
             : '已暂停知识库优先预检索（点击开启）'
         }
-        // The writer goes on with the question.
-        onMouseDown={(event) => event.preventDefault()}
         onClick={() => void useSettingsStore.getState().setKbPriorityEnabled(!isFirst)}
       >
         <Books className="icon" />
