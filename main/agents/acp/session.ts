@@ -48,23 +48,23 @@ const ASKING = 'default';
 export function extractAcpSessionMetadata(raw: Message): AcpSessionMetadata {
   const { currentModelId, availableModels } = isPlainObject(raw.models) ? raw.models : {};
   const models = new Map<string, CliModelOption>();
+  const options = records(raw.configOptions);
   // Newer agents offer their models as one of the options.
-  const offered = valuesOf(records(raw.configOptions).find(({ id }) => isModelOption(id)) ?? {});
-  for (const model of records(availableModels ?? offered)) {
+  const modelOption = options.find(isModelOption) ?? {};
+  for (const model of records(availableModels ?? valuesOf(modelOption))) {
     const id = trimmedText(model.modelId) ?? trimmedText(model.id) ?? trimmedText(model.value);
     if (!id || models.has(id)) continue;
     const description = trimmedText(model.description);
     models.set(id, withoutUndefined({ id, name: trimmedText(model.name) ?? id, description, source: 'probed' }));
   }
-  const configOptions = records(raw.configOptions).flatMap((option): AcpConfigOption[] => {
+  const configOptions = options.flatMap((option): AcpConfigOption[] => {
     const id = trimmedText(option.id);
     const values = Array.isArray(option.options)
       ? valuesOf(option).flatMap(({ value }) => (typeof value === 'string' && value ? [value] : []))
       : undefined;
     return id ? [withoutUndefined({ id, currentValue: trimmedText(option.currentValue), values })] : [];
   });
-  const modelOption = configOptions.find(({ id, currentValue }) => isModelOption(id) && currentValue);
-  const defaultModelId = trimmedText(currentModelId) ?? modelOption?.currentValue;
+  const defaultModelId = trimmedText(currentModelId) ?? trimmedText(modelOption.currentValue);
   const listed = [...models.values()];
   if (defaultModelId && !models.has(defaultModelId)) {
     listed.unshift({ id: defaultModelId, name: defaultModelId, source: 'probed' });
@@ -78,49 +78,38 @@ const records = (value: unknown) => (Array.isArray(value) ? value.filter(isPlain
 const valuesOf = ({ options }: Message): Message[] =>
   records(options).flatMap((value) => (value.options ? valuesOf(value) : [value]));
 
-const isModelOption = (id: unknown) => id === 'model' || id === 'model_id';
+const isModelOption = ({ id }: { id?: unknown }) => id === 'model' || id === 'model_id';
 
 /**
  * Tells the agent which model to use and how hard it should think. Returns the model when the agent has taken it.
  * Agents that can't be told go on with their own choice.
  */
 export async function applyAcpModelAndEffort(
-  session: AcpSession,
+  { client, sessionId, models, configOptions }: AcpSession,
   input: CliTurnInput | CliExpansionInput,
 ): Promise<string | undefined> {
-  const { client, sessionId, models, configOptions } = session;
   const { model, effort } = chosenModel(input, models);
   // The configuration that OpenCode got from us names the model, which is called otherwise there.
   let applied = input.opencodeEnvVars && model;
   if (model && !applied) {
+    const modelOption = configOptions.find(isModelOption);
     try {
-      applied = await applyModel(session, model, input.signal);
+      await client.setModel(sessionId, model, input.signal).catch((error) => {
+        if (!modelOption || !isUnsupportedRpcMethodError(error)) throw error;
+        return client.setConfigOption(sessionId, modelOption.id, model, input.signal);
+      });
+      applied = model;
     } catch (error) {
       if (isCancelled(error)) throw error;
-      throw new Error(`外部工具（${input.instance.name}）拒绝切换模型「${model}」：${messageOf(error)}`);
+      if (!isUnsupportedRpcMethodError(error)) {
+        throw new Error(`外部工具（${input.instance.name}）拒绝切换模型「${model}」：${messageOf(error)}`);
+      }
     }
   }
   const option = configOptions.find(({ id }) => EFFORT_OPTION.test(id));
   const value = option && effort && resolveAcpEffortConfigValue(option, effort);
   if (value) await client.setConfigOption(sessionId, option.id, value, input.signal).catch(() => {});
   return applied;
-}
-
-/** Each agent knows one of two ways, or none. */
-async function applyModel({ client, sessionId, configOptions }: AcpSession, model: string, signal: AbortSignal) {
-  const option = configOptions.find(({ id }) => isModelOption(id));
-  const ways = [
-    () => client.setModel(sessionId, model, signal),
-    ...(option ? [() => client.setConfigOption(sessionId, option.id, model, signal)] : []),
-  ];
-  for (const tell of ways) {
-    try {
-      await tell();
-      return model;
-    } catch (error) {
-      if (!isUnsupportedRpcMethodError(error)) throw error;
-    }
-  }
 }
 
 const EFFORT_OPTION = /^(reasoning_effort|effort|thinking_level|thought_level|thinking)$/i;
