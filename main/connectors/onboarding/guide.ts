@@ -56,8 +56,8 @@ function localDataLines({ id, rootType }: KbConnectorRecord, { dirEntries, sqlit
     }
     const suggested = suggestedQuery(tables);
     if (!suggested) continue;
-    const { title, sql, hint = '' } = suggested;
-    lines.push(`  · ${title}：\`kb_sqlite_query(connectorId="${id}", relPath="${relPath}", sql="${sql}")\`${hint}`);
+    const { title, sql } = suggested;
+    lines.push(`  · ${title}：\`kb_sqlite_query(connectorId="${id}", relPath="${relPath}", sql="${sql}")\``);
   }
   const files = dirEntries.filter(({ kind, isSqlite }) => kind === 'file' && !isSqlite);
   if (files.length === 0) return lines;
@@ -71,12 +71,12 @@ function localDataLines({ id, rootType }: KbConnectorRecord, { dirEntries, sqlit
   return lines;
 }
 
-function suggestedQuery(tables: readonly SqliteTable[]): { title: string; sql: string; hint?: string } | null {
+function suggestedQuery(tables: readonly SqliteTable[]): { title: string; sql: string } | null {
   const indexed = tables.find(({ type }) => type === 'fts5')?.name;
   if (indexed) {
     const sql = `SELECT * FROM \\"${indexed}\\" WHERE \\"${indexed}\\" MATCH '关键词' LIMIT 10`;
     // To most such indexes a whole Chinese sentence is one word.
-    return { title: '推荐 FTS5 查询', sql, hint: '（查不到中文时改用 LIKE）' };
+    return { title: '推荐 FTS5 查询（查不到中文时改用 LIKE）', sql };
   }
   const table = tables.find(({ type }) => type === 'table') ?? tables[0];
   if (!table) return null;

@@ -76,7 +76,7 @@ test('without a model the guide tells what was found', async () => {
 - 库 \`a.db\`（共 2 张表/视图）：
   · \`docs\` [fts5] (0行)：body
   · \`people\` [table] (0行)：id:INTEGER, name:TEXT
-  · 推荐 FTS5 查询：\`kb_sqlite_query(connectorId="${id}", relPath="a.db", sql="SELECT * FROM \\"docs\\" WHERE \\"docs\\" MATCH '关键词' LIMIT 10")\`（查不到中文时改用 LIKE）
+  · 推荐 FTS5 查询（查不到中文时改用 LIKE）：\`kb_sqlite_query(connectorId="${id}", relPath="a.db", sql="SELECT * FROM \\"docs\\" WHERE \\"docs\\" MATCH '关键词' LIMIT 10")\`
 - 库 \`b.db\`（共 1 张表/视图）：
   · \`people\` [table] (0行)：id:INTEGER, full name
   · 推荐查询：\`kb_sqlite_query(connectorId="${id}", relPath="b.db", sql="SELECT * FROM \\"people\\" WHERE \\"full name\\" LIKE '%关键词%' LIMIT 10")\`
