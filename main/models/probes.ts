@@ -98,7 +98,7 @@ async function requestModelsJson(
   const answer = response.ok && (await readResponseJsonWithLimit(response, MAX_MODELS_RESPONSE_BYTES));
   if (listIn(answer)) return answer;
   const refusal = await readRefusal(response.ok ? Response.json(answer) : response, apiKey);
-  const status = response.ok ? statusWithin(refusal) : usualStatus(response.status, refusal);
+  const status = statusOf(response, refusal);
   if (status === 200) return answer;
   const reason = status === 403 && reasonBesideKey(refusal);
   if (reason) throw new Error(`获取模型列表失败（HTTP ${response.status}）：${reason}`);
@@ -157,28 +157,27 @@ export async function testEndpoint(
   // The address of a built-in provider already contains the version.
   const address = tested.providerId ? baseUrl : normalizeEngineBaseUrl(baseUrl, protocol);
   try {
-    const { response, refusal } = await askForReply(chatUrl(address, protocol), protocol, apiKey, model, signal);
+    const asked = await askForReply(chatUrl(address, protocol), protocol, apiKey, model, signal);
+    const { response } = asked;
     const latencyMs = elapsed();
-    const refused = (status: number, refusal: string) => {
-      const reason = reasonBesideKey(refusal);
-      const message =
-        {
-          ...OF_ACCOUNT,
-          401: messages.refused,
-          403: reason ? `请求失败（HTTP ${response.status}）：${reason}` : messages.refused,
-        }[status] ?? messages.failed(status, refusal);
-      return failed(`HTTP_${status}`, message, latencyMs);
-    };
-    if (!response.ok) return refused(usualStatus(response.status, refusal), refusal);
-    const answer = await readResponseJsonWithLimit(response, MAX_TEST_RESPONSE_BYTES);
+    const answer = response.ok && (await readResponseJsonWithLimit(response, MAX_TEST_RESPONSE_BYTES));
     const { content, choices } = isPlainObject(answer) ? answer : {};
     const isAnthropic = protocol === 'anthropic';
     const isReply = isAnthropic ? Array.isArray(content) : Array.isArray(choices) && choices.length > 0;
     if (isReply) return { ok: true, ...tested, latencyMs, message: `连接成功（${model} · ${latencyMs}ms）` };
-    const said = await readRefusal(Response.json(answer), apiKey);
-    const status = statusWithin(said);
-    if (status !== 200) return refused(status, said);
-    return failed('INVALID_RESPONSE', isAnthropic ? messages.noContent : messages.noChoices, latencyMs);
+    const refusal = response.ok ? await readRefusal(Response.json(answer), apiKey) : asked.refusal;
+    const status = statusOf(response, refusal);
+    if (status === 200) {
+      return failed('INVALID_RESPONSE', isAnthropic ? messages.noContent : messages.noChoices, latencyMs);
+    }
+    const reason = reasonBesideKey(refusal);
+    const message =
+      {
+        ...OF_ACCOUNT,
+        401: messages.refused,
+        403: reason ? `请求失败（HTTP ${response.status}）：${reason}` : messages.refused,
+      }[status] ?? messages.failed(status, refusal);
+    return failed(`HTTP_${status}`, message, latencyMs);
   } catch (error) {
     if (!signal.aborted) return failed('NETWORK_ERROR', `连接失败：${reasonOf(error)}`, elapsed());
     return failed('TIMEOUT', `连接超时（>${Math.round(timeoutMs / 1000)}s），请检查网络或接口地址。`, elapsed());
@@ -243,9 +242,9 @@ async function readRefusal(response: Response, apiKey: string): Promise<string> 
   return withoutKey(await readResponseTextWithLimit(response, MAX_ERROR_BODY_BYTES).catch(() => ''), apiKey);
 }
 
-/** Some services refuse in a successful answer, with what others send as an error. */
-const statusWithin = (answer: string) =>
-  usualStatus(/"\w*(message|msg|detail|error)"\s*:\s*"./i.test(answer) ? 403 : 200, answer);
+/** The usual status of a refusal. Some services refuse in a successful answer, with what others send as an error. */
+const statusOf = ({ ok, status }: Response, refusal: string) =>
+  usualStatus(ok && /"\w*(message|msg|detail|error)"\s*:\s*"./i.test(refusal) ? 403 : status, refusal);
 
 async function readResponseJsonWithLimit(response: Response, maxBytes: number): Promise<unknown> {
   const text = await readResponseTextWithLimit(response, maxBytes);

@@ -5,7 +5,7 @@ import type { EngineTool } from './options';
 import { MAX_THOUGHT_CHARS } from './returned-thoughts';
 import { type AnswerListeners, tellThoughtsApart } from './tagged-thoughts';
 import { type AnswerPart, type ClientOptions, callsOfOwnForm } from './vendors';
-import { callAtEndOf, callsIn, textBeforeCalls } from './written-calls';
+import { callsIn, textBeforeCalls } from './written-calls';
 
 export type Message = ClientOptions['prompt'][number];
 type AssistantContent = Extract<Message, { role: 'assistant' }>['content'];
@@ -151,10 +151,12 @@ export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: numbe
     text.end();
     if (!hasEnded) throw new Error('The stream ended without finish_reason');
     if (calls.length === 0) {
-      const isSilent = !held && !content.some((part) => part.type === 'text' && part.text.trim());
       const thoughts = [thought, ...content].map((part) => (part.type === 'reasoning' ? part.text : '')).join('');
-      const written = callsIn(isSilent ? callAtEndOf(thoughts) : held, toolNames);
-      for (const { name, args } of written) call(randomUUID(), name, args);
+      // Some models call a tool at the end of their thoughts now and then, and say nothing more.
+      const isSilent = !held && !content.some((part) => part.type === 'text' && part.text.trim());
+      const isInThoughts = isSilent && thoughts.trimEnd().endsWith('>');
+      const written = isInThoughts ? callsIn(thoughts, toolNames).slice(-1) : callsIn(held, toolNames);
+      for (const { name, args } of written) call('', name, args);
       if (written.length > 0) held = '';
     }
     say(held);

@@ -62,10 +62,8 @@ interface RequestError extends Error {
 }
 
 function describe(error: unknown): string {
-  if (!(error instanceof Error)) {
-    const said = typeof error === 'string' ? error : (JSON.stringify(error) ?? '');
-    return wordsOfVendor(said) ?? said;
-  }
+  if (!(error instanceof Error))
+    return wordsOfVendor(typeof error === 'string' ? error : (JSON.stringify(error) ?? ''));
   const { cause, statusCode, responseBody = '', data, value }: RequestError = error;
   if (value) return describe(value);
   // Without the cause it would only say that a successful answer failed.
@@ -75,7 +73,7 @@ function describe(error: unknown): string {
   // For any other form, web pages apart, its own words say more than the name of the status.
   const hasOwnWords = !data && /^\s*[^\s<]/.test(responseBody);
   const said = hasOwnWords ? responseBody : error.message;
-  const message = (wordsOfVendor(responseBody || said) ?? said)
+  const message = wordsOfVendor(responseBody || said, said)
     // The second is what Node says when the connection breaks, also before the first word.
     .replace(/ended without a finish reason|^(Cannot connect to API: )?aborted$/, 'ended without finish_reason')
     .replace(/^Cannot connect to API: (.*)/s, '连不上服务，请检查网络和接口地址（$1）');
@@ -83,5 +81,5 @@ function describe(error: unknown): string {
 }
 
 /** OpenRouter itself says only that one of its vendors has refused, and adds what that one said. */
-const wordsOfVendor = (refusal: string): string | undefined =>
-  attempt(() => JSON.parse(/"raw"\s*:\s*("(?:[^"\\]|\\.)+")/s.exec(refusal)![1]!));
+const wordsOfVendor = (refusal: string, otherwise = refusal): string =>
+  attempt(() => JSON.parse(/"raw"\s*:\s*("(?:[^"\\]|\\.)+")/s.exec(refusal)![1]!)) ?? otherwise;

@@ -73,8 +73,8 @@ export async function runTurn<Context>(options: EngineTurnOptions<Context>): Pro
       // Some servers number the calls of each answer anew.
       const stepId = stepIds.has(call.id) ? randomUUID() : call.id;
       stepIds.add(stepId);
-      const changes = offered.some(({ name, readOnlyHint }) => name === call.name && readOnlyHint === false);
-      const change = changes ? JSON.stringify([call.name, call.args]) : '';
+      const isChange = offered.some(({ name, readOnlyHint }) => name === call.name && readOnlyHint === false);
+      const change = isChange && JSON.stringify([call.name, call.args]);
       // Some models do the same again and again, and would make a card each time.
       if (change && change === lastChange) {
         const output = { type: 'error-text', value: DONE_BEFORE } as const;
@@ -83,7 +83,7 @@ export async function runTurn<Context>(options: EngineTurnOptions<Context>): Pro
       }
       const result = await runTool(call, stepId, offered, options);
       signal.throwIfAborted();
-      if (changes) lastChange = result.output.type === 'text' ? change : '';
+      if (change) lastChange = result.output.type === 'text' ? change : '';
       content.push(result);
     }
     if (round >= maxToolRounds) {

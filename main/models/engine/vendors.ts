@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { createAnthropic } from '@ai-sdk/anthropic';
 import { isPlainObject, isText } from '#shared/values';
 import { readWrittenJson } from '../../written-json';
@@ -111,9 +110,10 @@ export function callsOfOwnForm(unread: unknown) {
   const isPartOfAnswer = usage || object === 'chat.completion.chunk';
   if (isPing || choices === null || (!choices && isPartOfAnswer)) return [];
   const sent = [choices?.[0]?.delta?.tool_calls ?? []].flat();
-  const calls = sent.map(({ id, function: called }) => {
-    const args = called?.arguments;
-    return { id: id ?? randomUUID(), name: called?.name ?? '', args: isText(args) ? readWrittenJson(args) : args };
-  });
+  const calls = sent.map(({ id = '', function: { name = '', arguments: args } = {} }) => ({
+    id,
+    name,
+    args: isText(args) ? readWrittenJson(args) : args,
+  }));
   return calls.length > 0 && calls.every(({ name, args }) => name && isPlainObject(args)) ? calls : undefined;
 }

@@ -19,10 +19,13 @@ export function textBeforeCalls(written: string, toolNames: readonly string[]): 
 /** What stands before each call, and what may stand before its name. */
 const BEGIN = /<tool_call>|<function=|<[^\s<>]*invoke name="|<[|｜]tool.call.begin[|｜]>/;
 const NAME = /^\s*(?:\{\s*"name"\s*:\s*"|functions\.|function<｜tool▁sep｜>)?(\w+)/;
+/** Behind it some models go on, as with what they expect the tool to answer. */
+const END = /<\/[^\s<>]*(?:tool_call|function|invoke)>|<[|｜]tool.call.end/;
+/** An argument with a tag of its own, and what stands before it. */
+const TAG = /<[^\s<>]*parameter(?:=| name=")|<arg_key>/;
+const ARGUMENT = /^(\w+)[^>]*>(?:\s*<arg_value>)?\n?(.*?)\n?<\/[^\s<>]*(?:parameter|arg_value)>/s;
 /** A call as an example, in a block of code behind which the text goes on. */
 const QUOTED = /<\/tool_call>\s*```\s*[^\s`]/;
-/** JSON that the call consists of, or that follows its name behind marks. */
-const IN_JSON = /^[^{<]*(?:<[|｜]tool[^<>]*>[^{<]*)*(\{.*?)(?:<(?:\/tool_call|[|｜]tool)|$)/s;
 
 /**
  * The tool calls in a text. Each model writes them in a form of its own, which its server should read but, above all on
@@ -33,25 +36,15 @@ export function callsIn(written: string, toolNames: readonly string[]): { name: 
   const calls = QUOTED.test(written) ? [] : written.split(BEGIN).slice(1);
   return calls.flatMap((call) => {
     const [, name = ''] = NAME.exec(call) ?? [];
-    const [, json] = IN_JSON.exec(call) ?? [];
-    return toolNames.includes(name) ? { name, args: json ? inJson(json, call) : inTags(call) } : [];
+    if (!toolNames.includes(name)) return [];
+    const [own = ''] = call.split(END, 1);
+    const [start = '', ...tagged] = own.split(TAG);
+    if (start.includes('{')) {
+      const json = readWrittenJson(start.slice(start.indexOf('{'), start.lastIndexOf('}') + 1));
+      return { name, args: isPlainObject(json) && json.name === name ? (json.arguments ?? {}) : json };
+    }
+    const args = tagged.map((written) => ARGUMENT.exec(written));
+    const isWhole = own !== call && !args.includes(null);
+    return { name, args: isWhole ? Object.fromEntries(args.map((arg) => arg!.slice(1))) : undefined };
   });
 }
-
-function inJson(json: string, call: string): unknown {
-  const read = readWrittenJson(json.slice(0, json.lastIndexOf('}') + 1));
-  return /^\s*\{/.test(call) && isPlainObject(read) ? (read.arguments ?? {}) : read;
-}
-
-function inTags(call: string): unknown {
-  const fields = call
-    .split(/<[^\s<>]*parameter(?:=| name=")|<arg_key>/)
-    .slice(1)
-    .map((field) => /^(\w+)[^>]*>(?:\s*<arg_value>)?\n?(.*?)\n?<\/[^\s<>]*(?:parameter|arg_value)>/s.exec(field));
-  const isWhole = /<\/[^\s<>]*(?:tool_call|function|invoke)>/.test(call) && !fields.includes(null);
-  return isWhole ? Object.fromEntries(fields.map((field) => field!.slice(1))) : undefined;
-}
-
-/** The call that thoughts end with. Some models call a tool there now and then, and say nothing more. */
-export const callAtEndOf = (thoughts: string): string =>
-  thoughts.trimEnd().endsWith('>') ? `<tool_call>${thoughts.split(BEGIN).slice(1).at(-1) ?? ''}` : '';
