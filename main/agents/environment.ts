@@ -15,12 +15,6 @@ const STRIPPED_SECRET_ENV_KEYS: readonly string[] = [
 const LOOPBACK = ['127.0.0.1', 'localhost', '::1'];
 
 /**
- * Otherwise Claude Code reads each file of the computer that a chapter or note names behind an "@", unasked, also when
- * another tool starts it.
- */
-const LEAVES_NAMED_FILES = { CLAUDE_CODE_DISABLE_ATTACHMENTS: '1' };
-
-/**
  * The whole environment of an agent tool. It keeps the keys that the tools log in with. An extra variable without a
  * value removes the variable.
  */
@@ -40,5 +34,6 @@ export function buildExternalCliEnv(
   // The tools reach the book through a server on this computer, which no proxy can reach.
   const listed = `${env.NO_PROXY ?? ''},${env.no_proxy ?? ''}`.split(',').map((host) => host.trim());
   const exempt = [...new Set([...listed.filter(Boolean), ...LOOPBACK])].join(',');
-  return { ...env, NO_PROXY: exempt, no_proxy: exempt, ...LEAVES_NAMED_FILES };
+  // Claude Code, which other tools start too, would read each file of the computer that a text names behind an "@".
+  return { ...env, NO_PROXY: exempt, no_proxy: exempt, CLAUDE_CODE_DISABLE_ATTACHMENTS: '1' };
 }

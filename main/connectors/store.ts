@@ -221,7 +221,7 @@ export class KbConnectorStore {
     return next!;
   }
 
-  /** For where connectors are used. Their version stays, as a guide that is being written fits all the same. */
+  /** Changes where connectors are used. That makes no new version: a guide that is being written fits all the same. */
   #changeEach(change: (record: KbConnectorRecord) => Partial<KbConnectorRecord> | null): number {
     let count = 0;
     this.#edit((records) => {

@@ -2,9 +2,9 @@ import { isText } from '#shared/values';
 import type { AcpPermissionRequest } from '../driver';
 
 /**
- * Whether an agent asks for leave to use one of the tools that it was given. The protocol had no field for the tool's name
- * at first, so some agents add one of their own. Others begin the title with it, or have it only in an option such as
- * "Always allow book_read_file".
+ * Whether an agent asks for leave to use one of the tools that it was given. Some agents name the tool in the protocol's
+ * field or in one of their own. Others begin the title with it, or have it only in an option such as "Always allow
+ * book_read_file".
  */
 export function isCallOfGivenTool({ toolCall, options = [] }: AcpPermissionRequest, tools: readonly string[]): boolean {
   const isGiven = (name: string) => tools.includes(name.replace(/^(mcp_+)?quilvane_+/, ''));
