@@ -102,7 +102,7 @@ test('a stopped answer keeps what was written, and the next one comes from anoth
   // The list has the focus again.
   await page.keyboard.press('Enter');
   const heard = await heardFrom(page);
-  await page.getByRole('option', { name: 'stub-small' }).click();
+  for (const key of ['ArrowDown', 'Enter']) await page.keyboard.press(key);
   await expect.poll(() => heard.jsonValue()).toEqual(['stub-small']);
   await page.getByText(/^已切换至 .*stub-small.* · 发送消息将自动交接前序上下文$/).waitFor();
   await shot('handoff');
@@ -262,6 +262,9 @@ test('whoever gives the assistant another role goes on with the question, not wi
   await page.keyboard.press('Escape');
   await field().and(page.locator(':focus')).waitFor();
   for (const title of [/^已开启知识库优先/, /^已暂停知识库优先/]) await page.getByTitle(title).click();
+  await field().and(page.locator(':focus')).waitFor();
+  await page.getByRole('combobox', { name: '助手模型' }).click();
+  await page.getByRole('option', { name: 'stub-large' }).click();
   await field().and(page.locator(':focus')).waitFor();
   // So does who presses beside the buttons.
   await page.locator('.cm-content').click();

@@ -31,9 +31,12 @@ export function AssistantComposer({ field }: { field: RefObject<HTMLTextAreaElem
         className="composer"
         aria-label="提问"
         onClick={({ target, currentTarget, detail }) => {
+          const pressed = target as Element;
+          const isDone =
+            pressed.closest('[role=option]') ??
+            (currentTarget.contains(pressed) && !pressed.closest('[aria-haspopup], input'));
           // A pointer is followed by the question, whose blanks would press a button again.
-          const hasOtherKeys = (target as Element).closest('[aria-haspopup], input');
-          if (detail > 0 && currentTarget.contains(target as Node) && !hasOtherKeys) field.current?.focus();
+          if (detail > 0 && isDone) field.current?.focus();
         }}
         onCompositionStart={({ target }) => {
           // A field that is removed during a composition sends only `blur`.
