@@ -47,23 +47,22 @@ export async function callTool(
   if (!tool) throw new Error(`${from.service}中不存在工具: ${toolName}`);
   if (!isAllowedExternalKbTool(tool)) throw new Error(`安全策略已拦截非只读工具调用: ${toolName}`);
   const result = await request('tools/call', { name: toolName, arguments: toolArgs }).catch((error: Error) => {
-    const hint = argumentsHint(tool, error.message);
-    throw hint ? new Error(error.message + hint) : error;
+    throw new Error(explained(error.message, tool));
   });
   if (result === undefined) throw new Error('外部 MCP 工具调用失败');
   const answer = formatMcpCallResult(result);
-  const hint = isPlainObject(result) && result.isError === true ? argumentsHint(tool, answer) : '';
-  return wrapKbExternalData(`${from.source}:${toolName}`, redactKnownSecret(answer + hint, from.authToken));
+  const text = isPlainObject(result) && result.isError === true ? explained(answer, tool) : answer;
+  return wrapKbExternalData(`${from.source}:${toolName}`, redactKnownSecret(text, from.authToken));
 }
 
-/** What the tool takes, when it refuses its arguments: a model can only guess them, and many servers don't name them. */
-function argumentsHint({ inputSchema }: McpMessage, refusal: string): string {
+/** Adds what the tool takes when it refuses its arguments: a model can only guess them, and many servers don't name them. */
+function explained(refusal: string, { inputSchema }: McpMessage): string {
   const { properties, required } = isPlainObject(inputSchema) ? inputSchema : {};
-  if (!isPlainObject(properties) || !/invalid|required|missing|argument|param/i.test(refusal)) return '';
+  if (!isPlainObject(properties) || !/invalid|required|missing|argument|param/i.test(refusal)) return refusal;
   const names = Object.keys(properties).map((name) =>
     Array.isArray(required) && required.includes(name) ? `${name}（必填）` : name,
   );
-  return cutText(`\n此工具的参数：${names.join('、') || '无'}`, MAX_DESCRIPTION_CHARS);
+  return refusal + cutText(`\n此工具的参数：${names.join('、') || '无'}`, MAX_DESCRIPTION_CHARS);
 }
 
 export interface ToolCall {
