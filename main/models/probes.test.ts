@@ -196,8 +196,11 @@ test.each([
 });
 
 test('a refusal in the place of a list is no empty list', async () => {
-  const baseUrl = await serve((_, response) => response.end('{"code":1,"msg":"余额不足","data":null}'));
+  let msg = '余额不足';
+  const baseUrl = await serve((_, response) => response.end(JSON.stringify({ msg, data: null })));
   await expect(models.connections.fetchModels(form({ baseUrl }))).rejects.toThrow('账户余额不足（HTTP 402）。');
+  msg = '';
+  expect(await models.connections.fetchModels(form({ baseUrl }))).toMatchObject({ models: [] });
 });
 
 test('a list that says it is too long is not read', async () => {

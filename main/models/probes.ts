@@ -244,7 +244,7 @@ async function readRefusal(response: Response, apiKey: string): Promise<string> 
 
 /** The usual status of a refusal. Some services refuse in a successful answer, with what others send as an error. */
 const statusOf = ({ ok, status }: Response, refusal: string) =>
-  usualStatus(ok && /"\w*(message|msg|detail|error)"\s*:\s*"./i.test(refusal) ? 403 : status, refusal);
+  usualStatus(ok && /"\w*(message|msg|detail|error)"\s*:\s*"[^"]/i.test(refusal) ? 403 : status, refusal);
 
 async function readResponseJsonWithLimit(response: Response, maxBytes: number): Promise<unknown> {
   const text = await readResponseTextWithLimit(response, maxBytes);
