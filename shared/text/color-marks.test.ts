@@ -51,7 +51,11 @@ describe('painting a range', () => {
     ['「<span>」开', 'red', '「<span>」开'],
     ['「#」# 标题', 'red', '「#」# 标题'],
     ['---\n「title: x\n」---\n正文', 'red', '---\n「title: x\n」---\n正文'],
-    ['「```js\n码\n```\n文」', 'red', `\`\`\`js\n「${red('码')}\n\`\`\`\n<span data-qv-color="red">文」</span>`],
+    [
+      '「```js\n码\n```\n* * *\n文」',
+      'red',
+      `\`\`\`js\n「${red('码')}\n\`\`\`\n* * *\n<span data-qv-color="red">文」</span>`,
+    ],
   ] as const)('%j in %s', (text, color, painted) => expect(paint(text, color)).toBe(painted));
 
   test('never cuts a character in half', () => {

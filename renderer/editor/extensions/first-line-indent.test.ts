@@ -7,10 +7,10 @@ import { manuscriptLanguage } from '../manuscript-language';
 import { firstLineIndent } from './first-line-indent';
 
 test('paragraphs are indented, and nothing else', () => {
-  const paragraphs = ['', '“灯油没有了。”', '——海在远处', '-item', '#tag', '1.5 kg', '**粗**', ' 续行'];
+  const paragraphs = ['', '“灯油没有了。”', '——海在远处', '-item', '#tag', '1.5 kg', '**粗**', ' 续行', '~~~第二天~~~'];
   const others = [
     ...['- item', '+ item', '1. item', '12) item', '> quote', '| a | b |', '%% note %%', '<!-- c -->'],
-    ...['***', '- - -', '_ _ _', '---', '## 题', '#', '\u3000\u3000甲', '```js', '码', '```', '~~~~', ' ~~~js'],
+    ...['***', '- - -', '_ _ _', '---', '## 题', '#', '\u3000\u3000甲', '```js', '码', '```', '~~~~', '```js'],
   ];
   const doc = ['---', '名: 雨', '---', ...paragraphs, ...others, '码'].join('\n');
   const view = new EditorView({ doc, extensions: [manuscriptLanguage(), firstLineIndent] });
