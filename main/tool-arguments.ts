@@ -1,6 +1,9 @@
 import { isPlainObject } from '#shared/values';
 import { readWrittenJson } from './written-json';
 
+/** What a model is told that makes the same change twice in a row. */
+export const DONE_BEFORE = '刚才已经用同样的参数执行过，这次没有再执行。请继续下一步';
+
 interface Schema {
   type?: string;
   properties?: Record<string, Schema>;

@@ -116,6 +116,20 @@ test('an agent finds the tools, uses them, and the writer sees which', async () 
   expect(JSON.parse(answerOf(made)).card.tags).toEqual(['雨夜']);
 });
 
+test('an agent makes the same change twice only when the writer has asked again', async () => {
+  const { token } = grantForAgent(server, entry, createToolContext);
+  const client = await connect(token);
+  const add = (title: string) => client.callTool({ name: 'card_create', arguments: { title } });
+  const answers = await Promise.all([add('灯'), add('灯'), add(''), add('')]);
+  expect(answers.map(answerOf).filter((text) => text.includes('没有再执行'))).toHaveLength(1);
+  await add('船');
+  await add('灯');
+  startTurn();
+  entry.turn!.begunAt += 1;
+  await add('灯');
+  expect(entry.adapter!.readCards().cards.map(({ title }) => title)).toEqual(['灯', '灯', '船', '灯']);
+});
+
 test('two calls of one tool at once keep their own results', async () => {
   services.settings.load = () => ({ webSearchEnabled: true }) as never;
   let answer = (_: object) => {};

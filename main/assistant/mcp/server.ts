@@ -2,7 +2,7 @@ import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { isPlainObject } from '#shared/values';
-import { givenArguments } from '../../tool-arguments';
+import { DONE_BEFORE, givenArguments } from '../../tool-arguments';
 import { BOOK_MCP_TOOLS, executeBookMcpTool, type ToolExecutionContext } from '../tools';
 
 const MAX_BODY_BYTES = 512 * 1024;
@@ -29,6 +29,8 @@ interface McpAccess {
 interface IssuedGrant extends McpAccess {
   token: string;
   revoked: boolean;
+  /** The call that made the last change, with its turn. */
+  lastChange?: string;
   onToolsTold(): void;
 }
 
@@ -134,15 +136,22 @@ export class McpHttpServer {
   async #callTool(grant: IssuedGrant, params: unknown) {
     const call = isPlainObject(params) ? params : {};
     const name = typeof call.name === 'string' ? call.name : '';
-    const args = givenArguments(call.arguments, BOOK_MCP_TOOLS.find((tool) => tool.name === name)?.inputSchema);
+    const tool = BOOK_MCP_TOOLS.find((tool) => tool.name === name);
+    const args = givenArguments(call.arguments, tool?.inputSchema);
+    const context = grant.getContext();
+    const change = tool?.readOnlyHint ? undefined : JSON.stringify([context.begunAt, name, args]);
+    // Some models do the same again and again, and would make a card each time.
+    if (change && change === grant.lastChange) return { content: [{ type: 'text', text: DONE_BEFORE }] };
+    // Already now, because some agents make several calls at once.
+    grant.lastChange = change ?? grant.lastChange;
     const ended = this.onToolCall(name, args);
     try {
-      const context = grant.getContext();
       if (grant.revoked) throw new Error('当前回合 MCP 凭据已失效');
       const result = await executeBookMcpTool(context, name, args, grant.getSignal());
       ended();
       return { content: [{ type: 'text', text: JSON.stringify(result) }] };
     } catch (error) {
+      if (change) grant.lastChange = undefined;
       const { code, message } = error as { code?: unknown; message: string };
       ended(message);
       return {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { Ajv, type ValidateFunction } from 'ajv';
 import type { ToolStep } from '#shared/records/assistant';
 import { withoutUndefined } from '#shared/values';
+import { DONE_BEFORE } from '../../tool-arguments';
 import { unlessAborted } from '../../unless-aborted';
 import type { Answer, Message, ToolCall, ToolResult } from './answer';
 import { askModel, wellFormed } from './client';
@@ -15,7 +16,6 @@ const CUT_OFF = '\n\n（回答达到长度上限，没有写完。可以发送�
 const LAST_ROUND = '\n\n（本轮只剩这一次回复，此后工具的结果不再返回。请写出已经得到的结论，并说明还有什么没做完）';
 /** What the writer has stopped must not be done together with what they want now. */
 const UNANSWERED = '\n\n（以上没有得到回答，请以下面的消息为准）';
-const DONE_BEFORE = '刚才已经用同样的参数执行过，这次没有再执行。请继续下一步';
 const ROUNDS_USED_UP = '\n\n（已达到单轮工具调用上限，请继续发送指令以推进下一步）';
 
 export async function runTurn<Context>(options: EngineTurnOptions<Context>): Promise<EngineTurnResult> {
