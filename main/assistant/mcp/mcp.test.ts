@@ -114,6 +114,8 @@ test('an agent finds the tools, uses them, and the writer sees which', async () 
   // As Claude Code sends lists.
   const made = await client.callTool({ name: 'card_create', arguments: { title: '灯', tags: '["雨夜"]' } });
   expect(JSON.parse(answerOf(made)).card.tags).toEqual(['雨夜']);
+  const misnamed = { title: '灯', body: '三次', wait_for_previous: true };
+  expect(answerOf(await client.callTool({ name: 'card_create', arguments: misnamed }))).toMatch(/没有写入：body$/);
 });
 
 test('an agent makes the same change twice only when the writer has asked again', async () => {

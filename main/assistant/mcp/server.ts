@@ -149,7 +149,7 @@ export class McpHttpServer {
       if (grant.revoked) throw new Error('当前回合 MCP 凭据已失效');
       const result = await executeBookMcpTool(context, name, args, grant.getSignal());
       ended();
-      return { content: [{ type: 'text', text: JSON.stringify(result) }] };
+      return { content: [{ type: 'text', text: JSON.stringify(result) + (change ? warningOf(args, tool!) : '') }] };
     } catch (error) {
       if (change) grant.lastChange = undefined;
       const { code, message } = error as { code?: unknown; message: string };
@@ -168,6 +168,14 @@ export class McpHttpServer {
       return shown.length === expected.length && timingSafeEqual(shown, expected);
     });
   }
+}
+
+/** Tells what a tool did not write. It is no reason to refuse the call: Gemini adds a switch of its own to many. */
+function warningOf(args: Args, { inputSchema }: (typeof BOOK_MCP_TOOLS)[number]): string {
+  const isLost = ([name, value]: [string, unknown]) =>
+    !Object.hasOwn(inputSchema.properties, name) && typeof value !== 'boolean';
+  const lost = Object.entries(args).filter(isLost);
+  return lost.length > 0 ? `\n此工具没有这些参数，其内容没有写入：${lost.map(([name]) => name).join('、')}` : '';
 }
 
 /** The methods that always have the same result. */
