@@ -89,6 +89,8 @@ export interface CliHistoryMessage {
 /** A running agent that speaks the Agent Client Protocol, as its keeper sees it. */
 export interface AcpConnection {
   readonly isRunning: boolean;
+  /** Whether it can use the server with the book's tools. */
+  readonly usesServers: boolean;
   /** Asks the agent to stop its answer. */
   cancel(sessionId: string): void;
   /** Ends the agent and all that it has started. */

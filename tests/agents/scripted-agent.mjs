@@ -15,7 +15,7 @@ const send = (message) => write(`${JSON.stringify({ jsonrpc: '2.0', ...message }
 
 /** What an agent answers when the scenario doesn't say. */
 const RESULTS = {
-  initialize: { protocolVersion: 1 },
+  initialize: { protocolVersion: 1, agentCapabilities: { mcpCapabilities: { http: true } } },
   'session/new': { sessionId: 'session-1' },
   'session/prompt': { stopReason: 'end_turn' },
 };

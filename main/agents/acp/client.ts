@@ -38,6 +38,7 @@ const CLOSE_TIMEOUT = 1500;
 
 /** Starts an agent tool and speaks the Agent Client Protocol with it. Every failure is an `AcpClientError`. */
 export class AcpClient implements AcpConnection {
+  usesServers = false;
   readonly #options: AcpClientOptions;
   #handlers: AcpHandlers;
   #transport: AcpJsonRpcTransport | null = null;
@@ -73,7 +74,9 @@ export class AcpClient implements AcpConnection {
       clientInfo: { name: 'quilvane', version: '0.1.0' },
       clientCapabilities: { _meta: { 'codebuddy.ai': LEAVES_NAMED_FILES } },
     };
-    return record(await this.#request('initialize', params, START_TIMEOUT, { signal }));
+    const result = record(await this.#request('initialize', params, START_TIMEOUT, { signal }));
+    this.usesServers = record(record(result.agentCapabilities).mcpCapabilities).http === true;
+    return result;
   }
 
   async newSession({ cwd = this.#options.cwd, mcpServers = [], signal }: SessionOptions = {}) {

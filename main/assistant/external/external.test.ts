@@ -50,7 +50,7 @@ const mcpServer = {
     tokens.push(token);
     return {
       token,
-      toolsTold: Promise.resolve(),
+      toolsTold: new Promise(() => {}),
       revoke: () => (tokens = tokens.filter((each) => each !== token)),
     };
   },
@@ -68,10 +68,8 @@ const services = {
       async runChatTurn(input: CliTurnInput) {
         turns.push(input);
         if (id !== 'codex' && !input.existingClient) {
-          input.onAcpClientCreated(
-            { isRunning: true, close: async () => {}, cancel: () => {} },
-            `session-${turns.length}`,
-          );
+          const client = { isRunning: true, usesServers: false, close: async () => {}, cancel: () => {} };
+          await input.onAcpClientCreated(client, `session-${turns.length}`);
         }
         expect(tokens).toContain(input.mcpToken);
         if (input.userPrompt === '坏') throw new Error('断了');

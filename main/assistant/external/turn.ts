@@ -80,7 +80,7 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
         entry.agent = { client, sessionId, launchFingerprint, grant, textsRead, askedAt };
         thread.acpSessionId = sessionId;
         entry.store.saveThread(thread);
-        await toolsKnown(grant, turn.controller.signal);
+        if (client.usesServers) await toolsKnown(grant, turn.controller.signal);
       },
       onAcpClientRetired: () => forgetAgent(entry),
       onDelta: asked.onDelta,
@@ -95,7 +95,7 @@ export async function executeExternalCliTurn(asked: ExternalCliTurn): Promise<Tu
   }
 }
 
-/** How long (ms) an agent has to fetch the list of the book's tools. One that can't use them never does. */
+/** How long (ms) an agent has to fetch the list of the book's tools. */
 const TOOLS_PATIENCE = 3000;
 
 /** Qwen Code fetches them only after it has begun a conversation. A model that is asked before that doesn't know them. */
