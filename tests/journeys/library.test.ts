@@ -1,0 +1,35 @@
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, test } from 'vitest';
+import { lastingFolder } from '../temporary-folder';
+import { Program } from './harness';
+
+/** A writer who keeps several books in one folder and opens that folder. */
+let program: Program;
+let page: Page;
+
+const row = (name: string) => page.getByRole('treeitem', { name });
+const panelsOf = (book: string) => page.getByText(`《${book}》创作助手`).waitFor();
+
+beforeAll(async () => {
+  const home = lastingFolder();
+  program = Program.start({
+    home,
+    vault: { '灯塔/正文/第1章.md': '守塔人醒了。', '渡口/正文/第1章.md': '船夫醒了。' },
+    dialogs: [{ path: join(home, 'documents/书库') }],
+  });
+  page = await program.mainPage();
+  await page.getByTitle('打开《渡口》').waitFor();
+  await page.keyboard.press('Control+p');
+  await page.getByRole('dialog').getByText('打开工作区文件夹').click();
+});
+afterAll(() => program?.stop());
+
+test('who looks into another book in the tree and writes on is still in their own', async () => {
+  await row('第1章').click();
+  await page.getByText('守塔人醒了。').waitFor();
+  await row('渡口').click();
+  await panelsOf('渡口');
+  await page.getByText('守塔人醒了。').click();
+  await panelsOf('灯塔');
+});
