@@ -33,7 +33,7 @@ export function AssistantComposer({ field }: { field: RefObject<HTMLTextAreaElem
         onClick={({ target, currentTarget, detail }) => {
           const pressed = target as Element;
           const isDone =
-            pressed.closest('[role=option]') ??
+            pressed.closest('[role=option]:not([aria-disabled=true])') ??
             (currentTarget.contains(pressed) && !pressed.closest('[aria-haspopup], input'));
           // A pointer is followed by the question, whose blanks would press a button again.
           if (detail > 0 && isDone) field.current?.focus();
