@@ -83,10 +83,10 @@ export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: numbe
   const call = (given: string, called: string, read: unknown, providerOptions?: ClientOptions['providerOptions']) => {
     // Some give none, or the same to all calls, and then nobody could tell whose result is whose.
     const id = given && calls.every((earlier) => earlier.id !== given) ? given : randomUUID();
-    // Some models and servers leave marks around it, which vendors refuse in the next question.
-    const name = called.split(/\W+/).find((word) => toolNames.includes(word)) ?? called;
-    const schema = tools.find((tool) => tool.name === name)?.inputSchema;
-    const args = read === undefined ? undefined : givenArguments(read, schema);
+    // Some models and servers leave marks around the name, which vendors refuse in the next question.
+    const tool = tools.find((each) => called.split(/\W+/).includes(each.name));
+    const name = tool?.name ?? called;
+    const args = read === undefined ? undefined : givenArguments(read, tool?.inputSchema);
     calls.push({ id, name, args });
     if (calls.length > MAX_CALLS) throw new Error('回答过长，已停止');
     content.push({ type: 'tool-call', toolCallId: id, toolName: name, input: args ?? {}, providerOptions });
