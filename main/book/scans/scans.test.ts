@@ -178,7 +178,7 @@ test('the graph joins what front matter, links and mentions say', async () => {
 
 test('the outline follows the order of the writer and adds up words', async () => {
   write({
-    '正文/第一卷/第2章.md': '---\ntitle: 雨\n---\n# 标题\n\n- **甲**乙\n丙\n\n丁',
+    '正文/第一卷/第2章.md': '---\ntitle: 雨\n---\n# 标题\n\n~~~~\n- **甲**乙*3，丁*2\n丙\n\n丁',
     '正文/第一卷/第10章.md': '# 只有标题',
     '正文/序.md': '',
     '正文/x.txt': '',
@@ -187,11 +187,11 @@ test('the outline follows the order of the writer and adds up words', async () =
   symlinkSync(join(book.bookRoot, '正文'), join(book.bookRoot, '正文/第一卷/回到开头'));
   const items = await createBookScans().scanBookAutoOutline(book);
   expect(items.map(({ id, title, wordCount, order, synopsis }) => [id, title, wordCount, order, synopsis])).toEqual([
-    ['section:manuscript', '正文', 11, 1, undefined],
+    ['section:manuscript', '正文', 17, 1, undefined],
     ['file:正文/序.md', '序', 0, 0, undefined],
-    ['folder:正文/第一卷', '第一卷', 11, 1, undefined],
+    ['folder:正文/第一卷', '第一卷', 17, 1, undefined],
     ['folder:正文/第一卷/回到开头', '回到开头', 0, 0, undefined],
-    ['file:正文/第一卷/第2章.md', '雨', 7, 1, '甲乙 丙'],
+    ['file:正文/第一卷/第2章.md', '雨', 13, 1, '甲乙*3，丁*2 丙'],
     ['file:正文/第一卷/第10章.md', '第10章', 4, 2, '只有标题'],
   ]);
   expect(items[4]).toMatchObject({ parentId: 'folder:正文/第一卷', workspaceRelPath: '书/正文/第一卷/第2章.md' });

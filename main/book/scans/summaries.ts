@@ -1,5 +1,6 @@
-import { cleanMarkdownForPrompt, stripLinks } from '#shared/text/clean-text';
+import { cleanMarkdownForPrompt, stripInlineMarkdownFormatting } from '#shared/text/clean-text';
 import { shorten } from '#shared/text/cut';
+import { isSeparator } from '#shared/text/paragraph-line';
 
 /** Short forms of a note's text, for lists and boards. They take text that `cleanMarkdownForPrompt` has cleaned. */
 
@@ -20,7 +21,7 @@ export function extractFirstParagraphSynopsis(cleaned: string): string {
   let heading = '';
   for (const line of trimmedLines(cleaned)) {
     const title = headingOf(line);
-    const text = title === undefined && !isSeparator(line) && withoutEmphasis(withoutMarkers(line));
+    const text = title === undefined && !isSeparator(line) && stripInlineMarkdownFormatting(withoutMarkers(line));
     if (text) paragraph.push(text);
     else if (paragraph.length > 0) break;
     heading ||= title ?? '';
@@ -36,7 +37,7 @@ export function extractBoardCleanPreview(raw: string): string {
     const title = headingOf(line);
     heading ||= title ?? '';
     if (title !== undefined || isSeparator(line)) continue;
-    const text = onOneLine(withoutEmphasis(stripLinks(withoutMarkers(line))));
+    const text = onOneLine(stripInlineMarkdownFormatting(withoutMarkers(line)));
     if (text && kept.push(text) === MAX_PREVIEW_LINES) break;
   }
   return shorten((kept.join('\n') || heading).trim(), MAX_PREVIEW_CHARS);
@@ -52,15 +53,9 @@ function* trimmedLines(text: string): Generator<string> {
 
 const onOneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
 const headingOf = (line: string) => /^#{1,6}\s+(.*)$/.exec(line)?.[1];
-const isSeparator = (line: string) => line.startsWith('```') || /^([-*_])(\s*\1){2,}$/.test(line);
 
 const withoutMarkers = (line: string) =>
   line
     .replace(/^[-*+]\s+/, '')
     .replace(/^\d+\.\s+/, '')
     .replace(/^>\s?/, '');
-const withoutEmphasis = (line: string) =>
-  line
-    .replace(/\*\*([^*]+)\*\*/g, '$1')
-    .replace(/\*([^*]+)\*/g, '$1')
-    .replace(/`([^`]+)`/g, '$1');
