@@ -19,11 +19,17 @@ export const inBook =
     return run();
   };
 
+/** Shows the book's documents, with the caret in the field above them. */
+export function searchBook(field: HTMLInputElement | null): void {
+  usePanelStore.getState().setLeftSidebarOpen(true);
+  requestAnimationFrame(() => {
+    field?.focus();
+    field?.select();
+  });
+}
+
 /** Shows the reference shelf, with the caret where the words to look for are typed. */
 export function searchShelf(): void {
-  const { openRightRailTab, setRightSidebarOpen } = usePanelStore.getState();
-  openRightRailTab('kb');
-  // This ends focus mode, too.
-  setRightSidebarOpen(true);
+  usePanelStore.setState({ rightRailTab: 'kb', rightSidebarOpen: true, focusMode: false });
   requestAnimationFrame(() => document.querySelector<HTMLElement>('input[aria-label=搜索参考书架]')?.focus());
 }
