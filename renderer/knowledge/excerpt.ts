@@ -26,13 +26,13 @@ export const excerptOfParagraphs = (paragraphs: readonly NumberedParagraph[]): E
         text: paragraphs.map(({ text }) => text).join('\n'),
       };
 
-/** Adds the excerpt to the next question and shows the dock, in which questions are written. */
+/** Adds the excerpt to the next question and shows the dock, in which that is written. */
 export function quoteToAssistant(source: string, excerpt: Excerpt, done: string): void {
   useAssistantDraftStore.getState().addAttachment({ relPath: source, ...excerpt });
   const { rightSidebarOpen, toggleRightSidebar } = usePanelStore.getState();
   if (!rightSidebarOpen) toggleRightSidebar();
   flashStatus(done);
-  // A reader that closes now first gives the focus back to the button that has opened it.
+  // The question must not replace what is selected in a chapter. A reader that closes now gives the focus back first.
   requestAnimationFrame(focusMessage);
 }
 
