@@ -11,15 +11,10 @@ const CLOSING_FENCE_RE = /^[ \t]{0,3}(`{3,})[ \t]*$/;
 export function findCodeSpans(text: string, start = 0): TextRange[] {
   const spans: TextRange[] = [];
   let block: { from: number; fence: string } | undefined;
-  const mark = /`/g;
-  mark.lastIndex = start;
-  for (let found = mark.exec(text); found; found = mark.exec(text)) {
-    const from = text.lastIndexOf('\n', found.index) + 1;
-    const lineBreak = text.indexOf('\n', found.index);
-    const to = lineBreak < 0 ? text.length : lineBreak + 1;
+  for (let to = start, at = text.indexOf('`', to); at >= 0; at = text.indexOf('`', to)) {
+    const from = text.lastIndexOf('\n', at) + 1;
+    to = text.indexOf('\n', at) + 1 || text.length;
     const line = text.slice(from, to).replace(/\r?\n$/, '');
-    mark.lastIndex = to;
-
     const fence = (block ? CLOSING_FENCE_RE : OPENING_FENCE_RE).exec(line)?.[1];
     if (!block) {
       if (fence) block = { from, fence };
