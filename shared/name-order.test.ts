@@ -11,13 +11,15 @@ test.each([
   [['第三章 上.md', '第三章 中.md', '第三章 下.md', '第四章上.md', '第四章中.md', '第四章下.md']],
   [['尾声.md', '尾声 下.md', '新章节.md', '新章节 2.md', '新章节 10.md']],
   [['一.md', '二、重逢.md', '三 灯/一.md', '三 灯/十.md', '十一.md', '三国.md']],
+  [['第三章（一）.md', '第三章（二）.md', '第三章（十）.md', '外传一.md', '外传二.md', '重逢 一.md', '重逢 二.md']],
+  [['一卷', '二卷', '十卷', '第一天.md', '第二天.md']],
   [['第一部/第九回', '第一部/第十回', '第二部/第一回']],
 ])('%j', (names) => {
   expect([...names].reverse().sort(compareNames)).toEqual(names);
 });
 
-test('a numeral elsewhere keeps its place in the plain collation', () => {
+test('a numeral within a word keeps its place in the plain collation', () => {
   const plain = new Intl.Collator('zh-CN', { numeric: true }).compare;
-  const names = ['三国', '二手', '第二天', '第一天', '一生'];
+  const names = ['三国', '二手', '一生', '万历', '一部分'];
   expect([...names].sort(compareNames)).toEqual([...names].sort(plain));
 });
