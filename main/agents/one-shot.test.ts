@@ -75,6 +75,7 @@ const starts = (id: string) => stream({ type: 'message_start', message: { id } }
 const message = (id: string | undefined, ...content: object[]) => ({ type: 'assistant', message: { id, content } });
 const text = (value: string) => ({ type: 'text', text: value });
 const RETRY = { type: 'system', subtype: 'api_retry', attempt: 1, error_status: null };
+const RECONNECTED = ['running', 'done'].map((status) => ['reconnecting', '重新连接模型服务', status]);
 const thinking = (value: string) => ({ type: 'thinking', thinking: value });
 
 test.each<[what: string, lines: unknown[], answer: object]>([
@@ -91,7 +92,7 @@ test.each<[what: string, lines: unknown[], answer: object]>([
   [
     'begun anew, as the connection broke',
     [starts('a'), says('雨'), stream({ type: 'message_stop' }), RETRY, RETRY, starts('b'), says('雨停')],
-    { text: '雨停' },
+    { text: '雨停', steps: RECONNECTED },
   ],
   [
     'written on after a tool, for which the service was busy',
@@ -192,11 +193,7 @@ test('an answer of Codex that grows is told once, with the tools it used', async
     ),
   );
   const label = `终端命令: grep ${'x'.repeat(43)}`;
-  const steps = [
-    ['c', label, 'running'],
-    ['c', label, 'error'],
-    ['m', '调用 MCP: read_file', 'done'],
-  ];
+  const steps = [...RECONNECTED, ['c', label, 'running'], ['c', label, 'error'], ['m', '调用 MCP: read_file', 'done']];
   expect(answer).toEqual({ text: '雨停了天亮\n\n鸟叫了', thought: 'one.two.', steps });
 });
 

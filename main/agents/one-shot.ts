@@ -33,6 +33,16 @@ export async function withSignsOfLife<T>(run: Promise<T>, onChunk: (text: string
   return run.finally(() => clearInterval(timer));
 }
 
+/** Shows the writer that a tool tries to reach its model again, which it may do for minutes, until it is told that it has. */
+export function reconnectingStep(onToolStep: OneShotRun['onToolStep']): (isLost: boolean) => void {
+  let wasLost = false;
+  return (isLost) => {
+    const status = isLost ? 'running' : 'done';
+    if (isLost !== wasLost) onToolStep?.({ id: 'reconnecting', tool: 'reconnect', label: '重新连接模型服务', status });
+    wasLost = isLost;
+  };
+}
+
 /** The error for what a tool said. It tells how to log in when the tool seems to miss that. */
 export function failure(said: string, missingLogin: RegExp, authHint: string): Error {
   return new Error(missingLogin.test(said) ? `${said}（${authHint}）` : said);

@@ -3,7 +3,7 @@ import { streamCliProcess } from '../../programs';
 import { AnswerText } from '../answer-text';
 import type { CliTurnResult } from '../driver';
 import { CLAUDE_AUTH_HINT } from '../logins';
-import { failure, type OneShotRun, SILENCE_MS } from '../one-shot';
+import { failure, type OneShotRun, reconnectingStep, SILENCE_MS } from '../one-shot';
 import { parseClaudeStreamJsonLine } from './stream-json';
 import { ThoughtStream } from './thoughts';
 
@@ -22,6 +22,7 @@ export async function executeClaudeStream(run: OneShotRun): Promise<CliTurnResul
   const messages: string[] = [];
   const steps = new Map<string, ToolStep>();
   let resultText = '';
+  const showConnection = reconnectingStep(onToolStep);
 
   const tell = (step: ToolStep) => {
     steps.set(step.id, step);
@@ -31,6 +32,7 @@ export async function executeClaudeStream(run: OneShotRun): Promise<CliTurnResul
     const line = parseClaudeStreamJsonLine(text);
     // This also ends the tool, which may want to go on trying.
     if (line.error !== undefined) throw failed(line.error);
+    if (line.isRetry || line.messageId) showConnection(line.isRetry === true);
     thoughts.add(line);
     if (line.isMessageStart || line.isTurnBoundary) said = '';
     if (line.isRetry && said) {

@@ -2,7 +2,7 @@ import { streamCliProcess } from '../../programs';
 import { AnswerText } from '../answer-text';
 import type { CliTurnResult } from '../driver';
 import { CODEX_AUTH_HINT } from '../logins';
-import { failure, type OneShotRun, SILENCE_MS } from '../one-shot';
+import { failure, type OneShotRun, reconnectingStep, SILENCE_MS } from '../one-shot';
 import { parseCodexJsonlLine } from './json-lines';
 
 const failed = (said: string) => failure(said, /unauthorized|authentication|401|login/i, CODEX_AUTH_HINT);
@@ -15,12 +15,14 @@ export async function executeCodexJsonl(run: OneShotRun): Promise<CliTurnResult>
   const emittedByItemId = new Map<string, string>();
   let fatalError: string | undefined;
   let transientError: string | undefined;
+  const showConnection = reconnectingStep(run.onToolStep);
 
   const onStdoutLine = (text: string) => {
     const line = parseCodexJsonlLine(text);
     const { itemId = '', textDelta, snapshotText, thoughtDelta, toolStep } = line;
     fatalError = line.error ?? fatalError;
     transientError = line.transientError ?? transientError;
+    if (line.transientError || itemId) showConnection(line.transientError !== undefined);
     if (thoughtDelta) thought.add(thoughtDelta);
     const emitted = emittedByItemId.get(itemId) ?? '';
     if (itemId && !emitted && answer.text && (textDelta || snapshotText)) answer.add('\n\n');
