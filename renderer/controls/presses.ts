@@ -31,6 +31,8 @@ function refuse(event: Event): void {
  *
  * Whoever types letters where no text is believes to write. The blank behind them, Enter and Backspace then neither press
  * the button that has the focus nor close its tab.
+ *
+ * Keys that choose or give up a word of an input method do nothing else in a field. On a Mac the page hears of them by name.
  */
 export function pressOnce(): void {
   let first: Element | null = null;
@@ -67,6 +69,12 @@ export function pressOnce(): void {
     else if ([' ', 'Enter', 'Backspace', 'Delete'].includes(key) && timeStamp - lostLetterAt < PAUSE) refuse(event);
   };
   window.addEventListener('keydown', written, true);
+
+  const composed = (event: KeyboardEvent) => {
+    const isTaken = event.isComposing || event.keyCode === 229;
+    if (isTaken && (event.target as Element).matches('input, textarea')) event.stopImmediatePropagation();
+  };
+  window.addEventListener('keydown', composed, true);
 }
 
 /**
