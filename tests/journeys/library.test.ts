@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { lastingFolder } from '../temporary-folder';
 import { Program } from './harness';
 
@@ -32,4 +32,19 @@ test('who looks into another book in the tree and writes on is still in their ow
   await panelsOf('渡口');
   await page.getByText('守塔人醒了。').click();
   await panelsOf('灯塔');
+});
+
+test('a book that is deleted on the shelf is gone from the library behind it, too', async () => {
+  await row('渡口').click();
+  await row('第1章').click();
+  await page.getByText('船夫醒了。').waitFor();
+  await page.getByRole('button', { name: '书架', exact: true }).click();
+  await page.getByRole('button', { name: '《渡口》更多操作' }).click();
+  await page.getByRole('menuitem', { name: '删除作品' }).click();
+  await page.getByLabel('请输入书名').fill('渡口');
+  await page.getByRole('button', { name: '移入回收站' }).click();
+  await page.getByRole('tab', { name: '灯塔' }).click();
+  await page.getByText('守塔人醒了。').waitFor();
+  expect(await row('渡口').count()).toBe(0);
+  expect(await page.getByRole('tab', { name: '第1章' }).count()).toBe(1);
 });

@@ -1,5 +1,6 @@
+import { isSameOrBelow } from '#shared/renames';
 import { newestOnly } from '../bridge';
-import { openWorkspaceTab } from '../dock-tabs';
+import { closeTabs, openWorkspaceTab } from '../dock-tabs';
 import { isTextCovered, usePanelStore } from '../panel-store';
 import { sameWorkspace } from './belonging';
 import type { BufferActions } from './buffers';
@@ -21,6 +22,12 @@ export function withoutDocuments(state: WorkspaceFields, isGone: (relPath: strin
     activeRelPath: unlessGone(state.activeRelPath),
     beside: changeBeside(state.beside, unlessGone),
   };
+}
+
+/** Closes a document, or all those in a folder. */
+export function closeDocuments(set: SetState, relPath: string): void {
+  set((state) => withoutDocuments(state, (path) => isSameOrBelow(path, relPath)));
+  closeTabs(relPath);
 }
 
 /** After so long, a menu or dialog that was closed has given the focus back. */
