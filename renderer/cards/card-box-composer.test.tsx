@@ -26,11 +26,16 @@ beforeEach(() => {
 });
 afterEach(() => act(() => root.unmount()));
 
-test('a half-written card stays with its book', () => {
+test('a half-written card stays with its book', async () => {
   turnTo('乙');
   expect(title()).toBe('');
   turnTo('甲');
   expect(title()).toBe('甲书的伏笔');
+  // In an open library, the window may be closed from any of its books.
+  turnTo('乙');
+  await act(async () => void saveHeldBackEdits());
+  expect(saves()).toEqual([['/甲', '甲书的伏笔']]);
+  await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
 });
 
 test('Enter goes on from the title to the text, so that what follows is on the card', async () => {

@@ -129,9 +129,9 @@ const unlike = (fields: CardEdits, others: CardEdits): CardEdits =>
     ),
   );
 
-/** The draft of a card of the current book, or without an id of a new one. It stays with that book. */
-export function draftOf(id = ''): CardDraft {
-  const { bookRoot, upsertCardForBook } = useCardStore.getState();
+/** The draft of a card of a book, or without an id of a new one. It stays with that book. */
+export function draftOf(id = '', bookRoot = useCardStore.getState().bookRoot): CardDraft {
+  const { upsertCardForBook } = useCardStore.getState();
   const key = `${bookRoot}\n${id}`;
   const begun = drafts.get(key);
   // The draft of a new card goes on as that of the card that it has become.
