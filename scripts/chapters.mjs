@@ -76,7 +76,8 @@ function withoutTitle(text, title) {
 /** The text of a document, with a "#" before its headings. */
 function textOf(file) {
   if (isOld(file)) throw new Error('先在 Word 或 WPS 里把它另存为 .docx。');
-  const text = /x$/i.test(file) ? readWord(file) : decode(readFileSync(file));
+  // In its plain text, Word has control characters for page breaks, and for line breaks within a paragraph.
+  const text = /x$/i.test(file) ? readWord(file) : decode(readFileSync(file)).replace(/[\v\f](\r?\n)?/g, '\n');
   // A page break above a heading is often a heading itself, with nothing in it.
   return text
     .replace(NUMBERED, (line, number, rest) => (isHeading(number, rest) ? `# ${number}${rest}` : line))

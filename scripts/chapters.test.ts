@@ -60,13 +60,13 @@ test('the names and links in a downloaded novel are neither run nor followed', (
 test('a book in one file becomes volumes and chapters, whose names are their titles', () => {
   const folder = temporaryFolder();
   const book =
-    '　　他走了。\r\n冷\r\n第一卷 雨夜\r\n　　第一章\r\n第三章他写得很差。\r\n\r\n第2章 是你？\r\n灯\r\n第二卷\r\n题记\r\n第三章归人\r\n雪\r\n第二卷 第四章\r\n月\r\n第五章\r\n　　---\r\n星';
+    '　　他走了。\r\n冷\r\n第一卷 雨夜\r\n　　第一章\r\n第三章他写得很差。\r\n\f\r\n第2章 是你？\r\n灯\r\n第二卷\r\n题记\r\n第三章归人\r\n雪\r\n第二卷 第四章\r\n月\r\n第五章\r\n　　---\r\n星';
   writeFileSync(join(folder, '正文.txt.txt'), book);
   makeChapters(folder);
   makeChapters(folder);
   expect(chaptersIn(folder)).toEqual({
     '他走了。.md': '他走了。\r\n冷\r\n',
-    '第一卷 雨夜/第一章.md': '第三章他写得很差。\r\n\r\n',
+    '第一卷 雨夜/第一章.md': '第三章他写得很差。\r\n\n',
     '第一卷 雨夜/第2章 是你？.md': '灯\r\n',
     '第二卷/第二卷.md': '题记\r\n',
     '第二卷/第三章归人.md': '雪\r\n',

@@ -30,7 +30,7 @@ test('on a Mac, selecting a paragraph does not double it', () => {
 
 test('what a word processor writes for line breaks and pictures is not pasted', () => {
   const filters = state.facet(EditorView.clipboardInputFilter);
-  expect(filters.reduce((text, filter) => filter(text, state), '甲\v乙\u2028\uFFFC\0丙')).toBe('甲\n乙\n丙');
+  expect(filters.reduce((text, filter) => filter(text, state), '甲\v乙\u2028\uFFFC\0丙\f丁')).toBe('甲\n乙\n丙\n丁');
 });
 
 test('undoing passes over a word that was given up in an input method', () => {
