@@ -32,8 +32,8 @@ export function quoteToAssistant(source: string, excerpt: Excerpt, done: string)
   const { rightSidebarOpen, toggleRightSidebar } = usePanelStore.getState();
   if (!rightSidebarOpen) toggleRightSidebar();
   flashStatus(done);
-  // The question must not replace what is selected in a chapter. A reader that closes now gives the focus back first.
-  requestAnimationFrame(focusMessage);
+  // The question must not replace what is selected in a chapter.
+  focusMessage();
 }
 
 /** Tells the writer whether an excerpt was copied. */
