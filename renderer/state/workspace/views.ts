@@ -30,9 +30,6 @@ export function closeDocuments(set: SetState, relPath: string): void {
   closeTabs(relPath);
 }
 
-/** After so long, a menu or dialog that was closed has given the focus back. */
-const FOCUS_BACK_MS = 150;
-
 export interface ViewActions {
   /** Shows a document besides the tabs, or closes what is shown in that place. */
   showBeside(place: keyof Beside, relPath: string | null): Promise<void>;
@@ -54,14 +51,12 @@ export function createViewActions(set: SetState, get: GetState<BufferActions>): 
     },
 
     async jumpToDocumentLocation(relPath, target) {
-      let settled: Element | null = null;
-      const settling = setTimeout(() => {
-        settled = document.activeElement;
-      }, FOCUS_BACK_MS);
-      await openWorkspaceTab(relPath).finally(() => clearTimeout(settling));
-      // A text that lies in the cloud takes its time, and the writer may type elsewhere by now, as in the search.
-      const isTyping =
-        settled && settled !== document.activeElement && document.activeElement?.matches('input, textarea');
+      const before = document.activeElement;
+      await openWorkspaceTab(relPath);
+      const now = document.activeElement;
+      // A text that lies in the cloud takes its time, and the writer may type elsewhere by now, as in the search. A menu
+      // or dialog gives the focus back by itself.
+      const isTyping = now !== before && now?.matches('input, textarea') && !before?.closest('dialog, [data-floating]');
       set({ viewMode: 'workbench', ...(!isTyping && { pendingEditorJump: { relPath, ...target } }) });
     },
 
