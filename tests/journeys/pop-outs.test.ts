@@ -105,8 +105,10 @@ test('who turns to a pop-out finds what another program has written, also while 
   await main.getByTitle('打开《青峦记》').click();
   await shows(main, '山门外');
   appendFileSync(join(program.vault, '退潮以后/正文/第01章_灯下.md'), '岸上有人。');
+  appendFileSync(join(program.vault, '退潮以后/设定/缆绳.md'), '旧船上的。');
   await popout.evaluate(() => dispatchEvent(new Event('focus')));
   await shows(popout, '岸上有人。');
+  await popout.getByText('出链 2').waitFor();
   await button(main, '书架').click();
   await main.getByTitle('打开《退潮以后》').click();
   await shows(main, '岸上有人。');
