@@ -109,6 +109,9 @@ test('who turns to a pop-out finds what another program has written, also while 
   await popout.evaluate(() => dispatchEvent(new Event('focus')));
   await shows(popout, '岸上有人。');
   await popout.getByText('出链 2').waitFor();
+  await text(popout).press('Alt+l');
+  await popout.getByText('选区到《青峦记》的助手').waitFor();
+  await main.getByTitle('《退潮以后》正文/第01章_灯下.md').waitFor();
   await button(main, '书架').click();
   await main.getByTitle('打开《退潮以后》').click();
   await shows(main, '岸上有人。');
