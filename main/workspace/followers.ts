@@ -1,4 +1,4 @@
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { RenamePair } from '#shared/records/workspace';
 import { trimmedText } from '#shared/values';
 import { canonicalizePath, detectWorkspaceMode, flushFolder, statIfThere } from '../files';
@@ -72,9 +72,24 @@ export class Followers {
     if (statIfThere(next)?.isDirectory()) this.movedBooks.follow([{ from: old, to: next }], this.#records);
   }
 
-  /** Lets what is stored for books follow those that another program has moved; see `MovedBooks`. */
+  /**
+   * Lets what is stored for books follow those that another program has moved; see `MovedBooks`. Their windows follow a
+   * new name, unless a copy has taken the old one.
+   */
   booksFound(bookRoots: readonly string[], goneVault?: string): void {
-    this.movedBooks.find(bookRoots, this.#records, goneVault);
+    const moved: RenamePair[] = [];
+    const move = (from: string, to: string) => {
+      this.#records.move(from, to);
+      moved.push({ from, to });
+    };
+    this.movedBooks.find(bookRoots, { ...this.#records, move }, goneVault);
+    for (const { from, to } of moved) {
+      const folder = dirname(from);
+      if (folder !== dirname(to) || statIfThere(from)) continue;
+      const pairs = [{ from: basename(from), to: basename(to) }];
+      followUp('moved window sync', () => this.windows.remapPopoutBindings(folder, pairs));
+      followUp('moved notice', () => this.windows.broadcastEntriesRenamed(folder, pairs));
+    }
   }
 
   readonly #records: BookRecords = {
