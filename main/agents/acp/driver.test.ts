@@ -132,12 +132,16 @@ test('an agent that cannot be told the model or the effort goes on with its own'
   await agent.hasEnded();
 });
 
-test('what CodeBuddy sums up for itself is no part of its answer', async () => {
+test('what CodeBuddy sums up for itself is no part of its answer, and its tries to reach its model are shown', async () => {
   const summary = { ...says('<summary>').update, _meta: { 'codebuddy.ai/isCompactInternal': true } };
-  agent.play({ 'session/prompt': [{ update: summary }, says('雨停了')] });
+  const phases = ['retrying', 'model_requesting', 'retrying', 'model_streaming'].map((phase) => ({
+    update: { sessionUpdate: 'session_info_update', _meta: { 'codebuddy.ai/agentPhase': { phase } } },
+  }));
+  agent.play({ 'session/prompt': [{ update: summary }, ...phases, says('雨停了')] });
   const { input, heard, kept } = turnOf(instance);
   expect((await driver.runChatTurn(input)).text).toBe('雨停了');
   expect(heard.text).toBe('雨停了');
+  expect(heard.steps.map(({ status }) => status)).toEqual(['running', 'done']);
   await kept.client?.close();
 });
 

@@ -14,7 +14,7 @@ import type {
   CliTurnInput,
   CliTurnResult,
 } from '../driver';
-import { withSignsOfLife } from '../one-shot';
+import { reconnectingStep, withSignsOfLife } from '../one-shot';
 import { readyMessage } from '../probe';
 import { probeFolder } from '../probe-folder';
 import { expansionPrompt, formatExternalCliPrompt } from '../prompt';
@@ -210,8 +210,14 @@ function handlersOfTurn(input: CliTurnInput): AcpHandlers {
     onThought: (piece: string) => thought.add(piece),
     onToolStep: (step: ToolStep) => input.onToolStep(step),
   };
+  const showConnection = reconnectingStep(listeners.onToolStep);
   return {
-    onUpdate: (_, update) => forwardAcpUpdate(update, steps, listeners),
+    onUpdate(_, update) {
+      // CodeBuddy tries for two minutes. Others don't tell that they do, or do so in their thoughts.
+      const { phase } = Object(Object(update._meta)['codebuddy.ai/agentPhase']);
+      if (phase === 'retrying' || phase === 'model_streaming') showConnection(phase === 'retrying');
+      forwardAcpUpdate(update, steps, listeners);
+    },
     async onPermissionRequest(asked) {
       // An agent need not repeat what it has told of a tool call before, and CodeBuddy does not.
       const told = steps.get(asked.toolCall?.toolCallId ?? '');
