@@ -45,5 +45,11 @@ export function reconnectingStep(onToolStep: OneShotRun['onToolStep']): (isLost:
 
 /** The error for what a tool said. It tells how to log in when the tool seems to miss that. */
 export function failure(said: string, missingLogin: RegExp, authHint: string): Error {
-  return new Error(missingLogin.test(said) ? `${said}（${authHint}）` : said);
+  return new Error(refusedOption(said) ?? (missingLogin.test(said) ? `${said}（${authHint}）` : said));
+}
+
+/** What an old version says of an option that it doesn't know yet. Some put a page of advice behind that. */
+export function refusedOption(said: string): string | undefined {
+  const [line] = /^.*(unknown|unexpected) (option|argument).*$/im.exec(said) ?? [];
+  return line && `${line.trim()}（此工具可能版本过旧，请更新后重试）`;
 }

@@ -211,6 +211,11 @@ const MISBEHAVING: [what: string, scenario: Scenario[string], outcome: object | 
     'ACP 子进程退出（code=7）: out of memory',
   ],
   [
+    'is too old for an option',
+    [{ complain: `Unknown argument: acp\n${'usage '.repeat(99)}` }, { exit: 1 }],
+    'ACP 子进程退出（code=1）: Unknown argument: acp（此工具可能版本过旧，请更新后重试）',
+  ],
+  [
     'dies and leaves a child that keeps its streams',
     [{ leaveChild: 'inherit' }, { exit: 0 }],
     'ACP 子进程退出（code=0）',

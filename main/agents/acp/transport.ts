@@ -3,6 +3,7 @@ import { attempt } from '../../attempt';
 import { followUp } from '../../follow-up';
 import { CANCELLED, LineCutter, type RunningProgram } from '../../programs';
 import { waitAwake } from '../../time-limit';
+import { refusedOption } from '../one-shot';
 import { AcpClientError } from './error';
 
 export type Message = Record<string, unknown>;
@@ -120,7 +121,7 @@ export class AcpJsonRpcTransport {
 
   #terminated(reason: string): void {
     if (!this.isOpen) return;
-    const said = this.lastStderr.trim().slice(-240);
+    const said = refusedOption(this.lastStderr) ?? this.lastStderr.trim().slice(-240);
     this.end(new AcpClientError('ACP_PROCESS_EXIT', `ACP 子进程退出（${reason}）${said && `: ${said}`}`));
   }
 
