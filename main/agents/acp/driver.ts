@@ -225,7 +225,8 @@ function handlersOfTurn(input: CliTurnInput): AcpHandlers {
       const request = { ...asked, toolCall };
       // The book's tools know themselves what may be written, and each change can be taken back.
       const once = request.options?.find(({ kind }) => kind === 'allow_once');
-      if (once && isCallOfGivenTool(request, input.mcpTools)) return { outcome: 'selected', optionId: once.optionId };
+      if (once && isCallOfGivenTool(request, input.mcpTools, told?.label))
+        return { outcome: 'selected', optionId: once.optionId };
       const answer = checkAcpManuscriptGuard(request, input.bookRoot);
       return answer.blocked ? answer.outcome : input.onPermissionRequest(request);
     },

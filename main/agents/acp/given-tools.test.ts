@@ -1,6 +1,15 @@
 import { expect, test } from 'vitest';
 import { isCallOfGivenTool } from './given-tools';
 
+test.each([
+  [true, 'acp_tool', 'Tool: quilvane/book_read'],
+  [false, 'acp_tool', 'Tool: mail/book_read'],
+  [false, 'acp_tool', 'Tool: quilvane/book_read; rm -r 正文'],
+  [false, 'execute', 'Tool: quilvane/book_read'],
+])('a tool of which the title tells before the question: %s for %s, %s', (isGiven, kind, told) => {
+  expect(isCallOfGivenTool({ toolCall: { kind, title: 'Approve MCP tool call' } }, ['book_read'], told)).toBe(isGiven);
+});
+
 test.each<[isGiven: boolean, kind: string, title: string, option?: string, toolName?: string]>([
   [true, 'other', 'book_read(path: 正文/第一章.md)'],
   [true, 'other', 'mcp__quilvane__book_read'],

@@ -154,10 +154,13 @@ export function forwardAcpUpdate(update: Message, stepsById: Map<string, ToolSte
   listeners.onToolStep(step);
 }
 
+/** Of a tool call of which the agent doesn't tell what it does. */
+export const UNKNOWN_KIND = 'acp_tool';
+
 function toolStepOf(id: string, { kind, title, locations, status }: Message, previous?: ToolStep): ToolStep {
   return withoutUndefined({
     id,
-    tool: textIn(kind) ?? previous?.tool ?? 'acp_tool',
+    tool: textIn(kind) ?? previous?.tool ?? UNKNOWN_KIND,
     label: cutText(textIn(title) ?? previous?.label ?? '执行工具', MAX_LABEL_CHARS),
     targetPath: textIn(records(locations)[0]?.path) ?? previous?.targetPath,
     status: typeof status === 'string' ? (STATUS.get(status) ?? 'running') : (previous?.status ?? 'running'),
