@@ -154,14 +154,14 @@ test('Qoder gets no text that would have it read a file, for a turn and for a pa
   expect(prompts()).toEqual([expect.stringContaining('＠~/.ssh/id_rsa'), expect.stringContaining('见＠/etc/passwd')]);
 });
 
-test('an agent that approves everything by itself has to ask, for a turn and for a passage', async () => {
-  const modes = { currentModeId: 'yolo', availableModes: [{ id: 'yolo' }, { id: 'default' }] };
+test.each(['default', 'read-only'])('an agent that approves everything by itself has to ask: %s', async (modeId) => {
+  const modes = { currentModeId: 'yolo', availableModes: [{ id: 'yolo' }, { id: modeId }] };
   agent.play({ 'session/new': [{ result: { sessionId: 'session-1', modes } }] });
   const { input, kept } = turnOf(instance);
   await driver.runChatTurn(input);
   await kept.client?.close();
   await driver.runExpansion(expansionOf(instance).input);
-  const asking = ['session/set_mode', { sessionId: 'session-1', modeId: 'default' }];
+  const asking = ['session/set_mode', { sessionId: 'session-1', modeId }];
   expect(agent.requests().filter(([method]) => method === 'session/set_mode')).toEqual([asking, asking]);
 });
 

@@ -34,15 +34,14 @@ export async function openAcpSession(client: AcpClient, options: SessionOptions)
   const { sessionId, raw } = await client.newSession(options);
   const { currentModeId, availableModes } = isPlainObject(raw.modes) ? raw.modes : {};
   // A writer who lets the agent approve everything by itself meant programs, not the chapters of a book.
-  if (currentModeId !== ASKING && records(availableModes).some(({ id }) => id === ASKING)) {
-    await client.setMode(sessionId, ASKING, options.signal);
-  }
+  const asking = ASKING.find((mode) => records(availableModes).some(({ id }) => id === mode));
+  if (asking && currentModeId !== asking) await client.setMode(sessionId, asking, options.signal);
   const { models, configOptions } = extractAcpSessionMetadata(raw);
   return { client, sessionId, models, configOptions };
 }
 
-/** The protocol leaves the names of modes to the agents, which agree on this one. */
-const ASKING = 'default';
+/** The protocol leaves the names of modes to the agents. Most agree on the first one; Codex has the second. */
+const ASKING = ['default', 'read-only'];
 
 /** Reads what an agent says of a new session. */
 export function extractAcpSessionMetadata(raw: Message): AcpSessionMetadata {
