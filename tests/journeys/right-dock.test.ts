@@ -74,6 +74,8 @@ test('a second document is written beside the text, and saved when it is left', 
   await button('双栏').click();
   await page.getByRole('combobox', { name: '选择右侧对照文档' }).click();
   await page.getByRole('option', { name: '温伯' }).click();
+  // The writer looks at it and goes on with the chapter, or else clicks it.
+  await page.locator('.cm-content:focus').waitFor();
   await dock().locator('.cm-content').click();
   await page.keyboard.press('Control+Home');
   await page.keyboard.type('温伯，');
