@@ -1,3 +1,4 @@
+import { readdirSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -47,4 +48,16 @@ test('a book that is deleted on the shelf is gone from the library behind it, to
   await page.getByText('守塔人醒了。').waitFor();
   expect(await row('渡口').count()).toBe(0);
   expect(await page.getByRole('tab', { name: '第1章' }).count()).toBe(1);
+});
+
+test('who goes on writing while the file manager renames the folder of the book loses no word', async () => {
+  await page.getByText('守塔人醒了。').click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('灯还亮着，');
+  renameSync(join(program.vault, '灯塔'), join(program.vault, '灯塔二稿'));
+  await page.keyboard.type('雾散了。');
+  await panelsOf('灯塔二稿');
+  await page.keyboard.type('船来了。');
+  await expect.poll(() => program.read('灯塔二稿/正文/第1章.md')).toBe('守塔人醒了。灯还亮着，雾散了。船来了。');
+  expect(readdirSync(program.vault)).toEqual(['灯塔二稿']);
 });
