@@ -1,6 +1,6 @@
 import { create } from 'zustand';
-import { MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
-import type { WorkspaceTreeNode } from '#shared/records/workspace';
+import { AGENTS_FILENAME, BOOK_CONFIG_DIR, MANUSCRIPT_DIR_NAME } from '#shared/book-folder';
+import type { WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
 import { registerWorkspaceTabOpener } from './dock-tabs';
 import { showError } from './overlay-store';
 import { usePanelStore } from './panel-store';
@@ -72,10 +72,12 @@ export const useWorkspaceStore = create<WorkspaceState>()((set, get) => ({
 function bookWithoutManuscript({ viewMode, snapshot, openBookTabs }: WorkspaceFields) {
   if (viewMode === 'home' || snapshot?.mode !== 'vault') return;
   const book = openBookTabs.find(({ bookRoot }) => samePathHere(bookRoot, snapshot.workspaceRoot));
-  const isManuscript = ({ name }: WorkspaceTreeNode) => name === MANUSCRIPT_DIR_NAME;
-  const holdsBooks = () => snapshot.tree.some((node) => node.kind === 'folder' && node.children.some(isManuscript));
-  return book && !holdsBooks() ? book : undefined;
+  return book && !holdsBooks(snapshot) ? book : undefined;
 }
+
+const has = (tree: readonly WorkspaceTreeNode[], name: string) => tree.some((node) => node.name === name);
+const holdsBooks = ({ tree }: WorkspaceSnapshot) =>
+  tree.some((node) => node.kind === 'folder' && has(node.children, MANUSCRIPT_DIR_NAME));
 
 // The writer may also rename the manuscript, and another program may take it away for a moment.
 useWorkspaceStore.subscribe((state, before) => {
@@ -86,6 +88,16 @@ useWorkspaceStore.subscribe((state, before) => {
       ? `《${book.title}》里没有「正文」文件夹，还不能当作一部作品来写。请用文件管理器在它的文件夹里新建「正文」，把各章的 .md 文件和各卷的文件夹都移进去`
       : null,
   );
+});
+
+// An agent tool may write its AGENTS.md beside the books of the open library, which makes one book of them all.
+useWorkspaceStore.subscribe(({ snapshot, activeRelPath, setActiveRelPath }, { snapshot: before }) => {
+  if (!snapshot || !before || snapshot.mode === before.mode || snapshot.workspaceRoot !== before.workspaceRoot) return;
+  if (!holdsBooks(snapshot)) return;
+  const mark = [MANUSCRIPT_DIR_NAME, AGENTS_FILENAME].find((name) => has(snapshot.tree, name)) ?? BOOK_CONFIG_DIR;
+  const reason = `「${snapshot.workspaceName}」里有「${mark}」，因此被当成了一部作品，其中的书不能分开写`;
+  showError(snapshot.mode === 'vault' ? null : `${reason}。把「${mark}」移到别处，它们就回来了`);
+  setActiveRelPath(activeRelPath);
 });
 
 /** True when all that was typed in the document is on the disk, also what a save under way leaves out. */
