@@ -61,6 +61,5 @@ export function showWholeCard(card: Element): void {
   void flow.setViewport({ ...now, x: now.x + x, y: now.y + y }, { duration: 200 });
 }
 
-/** The least with which the card lies within the view, or fills it when it is larger. */
-const leastShift = (toStart: number, toEnd: number): number =>
-  Math.min(Math.max(toStart, toEnd), Math.max(Math.min(toStart, toEnd), 0));
+/** The least with which the card lies within the view, or fills it when it is larger: the middle of the three. */
+const leastShift = (toStart: number, toEnd: number): number => [toStart, toEnd, 0].sort((a, b) => a - b)[1]!;
