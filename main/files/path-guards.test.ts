@@ -56,6 +56,7 @@ test('the walk for links ends where nothing exists, and refuses a root that is a
 
 test('path identity', () => {
   expect(samePathString('C:\\书', 'c:\\书', 'win32')).toBe(true);
+  expect(samePathString('\\\\nas\\书', '\\\\nas\\书\\', 'win32')).toBe(true);
   expect(samePathString('/a/B', '/a/b', 'linux')).toBe(false);
   expect(normalizePathKey(join(book, 'Nothing'), 'win32')).toBe(join(book, 'Nothing').toLowerCase());
   expect(normalizePathKey(join(book, '外面'))).toBe(realPath(tmpdir()));

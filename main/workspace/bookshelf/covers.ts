@@ -24,6 +24,7 @@ import {
   remove,
   resolveBookConfigFile,
   resolveExistingDir,
+  samePathString,
   statIfThere,
   writeBookPrefs,
 } from '../../files';
@@ -52,7 +53,7 @@ export function readAndValidateCoverImage(sourcePath: string): ValidatedCover {
   if (!found) throw new SandboxError('FILE_NOT_FOUND', `找不到封面图片: ${sourcePath}`);
   if (!found.isFile()) throw new SandboxError('SYMLINK_FORBIDDEN', '封面图片必须为常规文件（禁止符号链接）');
   const realFile = realPath(path);
-  if (dirname(realFile) !== realPath(dirname(path))) {
+  if (!samePathString(dirname(realFile), realPath(dirname(path)))) {
     throw new SandboxError('SYMLINK_FORBIDDEN', '封面图片路径包含非法符号链接');
   }
   const cover = recognise(readBoundedFile(realFile, MAX_COVER_BYTES));
