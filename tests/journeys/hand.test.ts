@@ -227,6 +227,12 @@ test('the line being written keeps clear of the lower edge, in a new chapter too
   await page.mouse.up();
   expect((await caret()).y).toBe(y);
 
+  // A paragraph of many screens is divided there without turning the page.
+  await press('Control+End');
+  await type('雨'.repeat(6000));
+  await press('PageUp', 'PageUp', 'PageUp', 'Enter', 'a');
+  expect((await caret()).y).toBeGreaterThan(sheet.y + sheet.height / 2);
+
   await press('Control+Home');
   const title = page.getByLabel('文档标题').and(page.locator('.dv-active-group *'));
   await expect.poll(async () => (await title.boundingBox())!.y).toBeGreaterThan(sheet.y);
