@@ -1,4 +1,4 @@
-import { appendFileSync, readdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -101,6 +101,9 @@ test('what is chosen in one window holds in the other', async () => {
 });
 
 test('who turns to a pop-out finds what another program has written, also while the main window has another book', async () => {
+  await main.evaluate(() => novelApi!.window.openBoardPopout({}));
+  const board = await program.popout('popout-board');
+  await board.getByRole('tab', { name: '主故事线' }).waitFor();
   await button(main, '书架').click();
   await main.getByTitle('打开《青峦记》').click();
   await shows(main, '山门外');
@@ -112,6 +115,13 @@ test('who turns to a pop-out finds what another program has written, also while 
   await text(popout).press('Alt+l');
   await popout.getByText('选区到《青峦记》的助手').waitFor();
   await main.getByTitle('《退潮以后》正文/第01章_灯下.md').waitFor();
+
+  const pages = [{ id: 'p', name: '外海', edgeStyle: 'polyline', frames: [], placements: [], edges: [] }];
+  const stored = JSON.stringify({ version: 3, updatedAt: '2026-01-01T00:00:00.000Z', activePageId: 'p', pages });
+  writeFileSync(join(program.vault, '退潮以后/.quilvane/board.json'), stored);
+  await board.evaluate(() => dispatchEvent(new Event('focus')));
+  await board.getByRole('tab', { name: '外海' }).waitFor();
+  await board.close();
   await button(main, '书架').click();
   await main.getByTitle('打开《退潮以后》').click();
   await shows(main, '岸上有人。');
