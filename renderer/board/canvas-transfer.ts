@@ -9,7 +9,7 @@ import { useBoardStore } from '../state/board-store';
 import { api } from '../state/bridge';
 import { CARD_DND_MIME, useCardStore } from '../state/card-store';
 import { flashStatus } from '../state/overlay-store';
-import { toWorkspaceRelPath } from '../state/workspace-path';
+import { samePathHere, toWorkspaceRelPath } from '../state/workspace-path';
 import { activeBook, useWorkspaceStore } from '../state/workspace-store';
 import { isSameLoadedBookRoot, shownPage, useStorylineCanvasState } from './canvas-state';
 import { createCardAt, placeExistingCardAt } from './card-actions';
@@ -87,15 +87,17 @@ function readPayload(json: string): Record<string, unknown> {
 }
 
 async function dropFile(payload: Partial<FileDragPayload>, point: { x: number; y: number }): Promise<void> {
-  const { relPath, bookRelPath, name } = payload;
+  const { bookRoot, bookRelPath, name } = payload;
   const state = useWorkspaceStore.getState();
   const book = activeBook(state);
   if (!book || typeof bookRelPath !== 'string' || typeof name !== 'string' || !/\.md$/i.test(bookRelPath)) return;
-  // The tree also shows the documents of other books, whose paths may be the same as here.
-  if (relPath !== toWorkspaceRelPath(book, state.snapshot?.mode, bookRelPath)) return;
+  // The tree also shows the documents of other books, and so does the main window beside the board's own. Their paths may
+  // be the same as here.
+  if (!samePathHere(bookRoot, book.bookRoot)) return;
   const page = shownPage();
   let content = useBoardStore.getState().summariesByRelPath[bookRelPath]?.trim();
   if (!content) {
+    const relPath = toWorkspaceRelPath(book, state.snapshot?.mode, bookRelPath);
     const answer = await api.file.read(relPath, state.snapshot?.workspaceRoot);
     content = answer.ok ? extractDocSummarySnippet(answer.data.content) : '';
   }

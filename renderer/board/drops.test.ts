@@ -20,6 +20,7 @@ async function drop(payload: unknown): Promise<void> {
 const file = (book: string, name = '总纲.md'): FileDragPayload => ({
   relPath: `${book}/大纲/${name}`,
   bookRelPath: `大纲/${name}`,
+  bookRoot: `/库/${book}`,
   name,
 });
 
@@ -42,14 +43,15 @@ beforeEach(() => {
 });
 
 test('a document of the book becomes a card with its summary', async () => {
-  await drop(file('甲'));
+  // As from a window that has opened the book by itself.
+  await drop({ ...file('甲'), relPath: '大纲/总纲.md' });
   expect(bridge.waiting('cards:upsert').map(({ input }) => input)).toEqual([
     { title: '总纲', content: '灯又亮了', color: 'yellow', origin: { kind: 'doc-whole', relPath: '大纲/总纲.md' } },
   ]);
 });
 
 test.each([
-  ['a document of another book, at the same place', file('乙')],
+  ['a document of another book, at the same place', { ...file('乙'), relPath: file('甲').relPath }],
   ['what is no document', file('甲', '图.canvas')],
   ['what makes no sense', { bookRelPath: 7 }],
 ])('%s is left alone', async (_, payload) => {
