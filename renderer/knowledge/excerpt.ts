@@ -8,7 +8,7 @@ import { usePanelStore } from '../state/panel-store';
 const MAX_NOTE_CHARS = 4000;
 
 /** A piece of a source, with the numbers of its first and its last paragraph. */
-export type Excerpt = Pick<ExcerptAttachment, 'startLine' | 'endLine' | 'text'>;
+export type Excerpt = Omit<ExcerptAttachment, 'id' | 'relPath'>;
 
 export const excerptOfNote = ({ content, paragraphCount }: KbDocContent): Excerpt => ({
   startLine: 1,

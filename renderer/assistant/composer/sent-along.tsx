@@ -4,9 +4,9 @@ import { Trash } from '#icon/Trash';
 import { X } from '#icon/X';
 import { fileNameOf, stripDocExtension } from '#shared/document-file';
 import { IconButton } from '../../controls/icon-button';
-import { type ExcerptAttachment, useAssistantDraftStore } from '../../state/assistant-draft-store';
+import { type ExcerptAttachment, sourceFor, useAssistantDraftStore } from '../../state/assistant-draft-store';
 import { useEditorPrefsStore } from '../../state/editor-prefs';
-import { useWorkspaceStore } from '../../state/workspace-store';
+import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 
 interface AttachmentChipsProps {
   includeActiveDoc: boolean;
@@ -16,6 +16,7 @@ interface AttachmentChipsProps {
 /** What goes along with the message: the open document and the quoted excerpts. */
 export function AttachmentChips({ includeActiveDoc, onIncludeActiveDoc }: AttachmentChipsProps) {
   const attachments = useAssistantDraftStore((state) => state.attachments);
+  const book = useWorkspaceStore(activeBook);
   const relPath = useWorkspaceStore(({ activeRelPath, openFiles }) => {
     const buffer = activeRelPath && openFiles[activeRelPath];
     return buffer && !buffer.loading && !buffer.error ? activeRelPath : null;
@@ -46,7 +47,7 @@ export function AttachmentChips({ includeActiveDoc, onIncludeActiveDoc }: Attach
         <span
           key={attachment.id}
           className="chip is-small"
-          title={`${attachment.relPath} (${linesOf(attachment)})\n${attachment.text}`}
+          title={`${sourceFor(book, attachment)} (${linesOf(attachment)})\n${attachment.text}`}
         >
           <Quotes className="icon" />
           <span className="cut">{fileNameOf(attachment.relPath)}</span> · {linesOf(attachment)}

@@ -98,7 +98,9 @@ test('a refused question stays in the draft as it was typed, also a command with
 });
 
 test('excerpts stay for the next question when a command is sent', async () => {
-  const excerpt = draft().addAttachment({ relPath: CHAPTER, startLine: 1, endLine: 1, text: '雨' });
+  const place = { relPath: '正文/1.md', startLine: 1, endLine: 1, text: '雨' };
+  // Quoted while another book was open.
+  const excerpt = draft().addAttachment({ ...place, book: { title: '长夜', bookRoot: '/v/长夜' } });
   draft().setDraftPrompt('/status');
   bridge.back['assistant:send'] = () => runtime();
   expect(await submitDraft(options)).toBe(true);
@@ -106,6 +108,7 @@ test('excerpts stay for the next question when a command is sent', async () => {
   draft().setDraftPrompt('/续写');
   expect(await submitDraft(options)).toBe(true);
   await vi.waitFor(() => expect(draft()).toMatchObject({ draftPrompt: '', attachments: [] }));
+  expect(bridge.asked.at(-1)!.sent).toMatchObject({ attachments: [{ ...place, relPath: '《长夜》正文/1.md' }] });
 });
 
 test('when chapters may be written, everything of the book is saved first', async () => {

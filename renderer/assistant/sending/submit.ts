@@ -1,5 +1,5 @@
 import type { AssistantSendPayload } from '#shared/records/assistant';
-import { useAssistantDraftStore } from '../../state/assistant-draft-store';
+import { sourceFor, useAssistantDraftStore } from '../../state/assistant-draft-store';
 import { useAssistantStore } from '../../state/assistant-store';
 import { useSettingsStore } from '../../state/settings-store';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
@@ -44,7 +44,10 @@ export async function submitDraft({ includeActiveDoc, untilComposed }: SubmitOpt
       ...(book && { bookId: book.id, bookRoot: book.bookRoot, bookTitle: book.title }),
       text,
       mentions: usedMentions,
-      attachments: attachments.map(({ id: _, ...excerpt }) => excerpt),
+      attachments: attachments.map((excerpt) => {
+        const { startLine, endLine, text } = excerpt;
+        return { relPath: sourceFor(book, excerpt), startLine, endLine, text };
+      }),
       kbPriorityEnabled: settings?.kbPriorityEnabled !== false,
       ...(activeDocument && { activeDocument }),
     };
