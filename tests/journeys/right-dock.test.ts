@@ -34,12 +34,14 @@ test("the book's memory and its log open in a book that came without them", asyn
 test('a card is written with other panels in between, and becomes a document', async () => {
   await button('卡片').click();
   await button('新建卡片').click();
-  await page.keyboard.type('潮汐表');
+  await page.keyboard.type('潮汐');
+  await page.getByRole('radio', { name: '浅蓝' }).click();
+  await page.keyboard.type('表');
   await page.getByLabel('卡片正文').fill('初三 高潮 21:10');
   await button('双栏').click();
   await button('卡片').click();
   await button('保存卡片').click();
-  await expect.poll(cards).toMatchObject([{ title: '潮汐表', content: '初三 高潮 21:10' }]);
+  await expect.poll(cards).toMatchObject([{ title: '潮汐表', content: '初三 高潮 21:10', color: 'blue' }]);
 
   await page.getByRole('heading', { name: '潮汐表' }).dblclick();
   await page.getByLabel('卡片标题').and(page.locator(':focus')).waitFor();

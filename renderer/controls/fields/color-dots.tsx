@@ -14,7 +14,8 @@ interface ColorDotsProps {
 export function ColorDots({ label, value, onPick, nameOf }: ColorDotsProps) {
   const group = useId();
   return (
-    <div className="colours" role="radiogroup" aria-label={label}>
+    // Whoever gives a card its colour while writing on it, or in the chapter, writes on there.
+    <div className="colours" role="radiogroup" aria-label={label} onMouseDown={(event) => event.preventDefault()}>
       {BOOK_CARD_COLORS.map((color) => (
         <input
           key={color}
