@@ -28,9 +28,12 @@ test('on a Mac, selecting a paragraph does not double it', () => {
   expect(bindings.find(({ run, key, mac }) => run === copyLineDown && (key || mac))).toBeUndefined();
 });
 
-test('what a word processor writes for line breaks and pictures is not pasted', () => {
+test.each([
+  ['what a word processor writes for line breaks and pictures', '甲\v乙\u2028\uFFFC\0丙\f丁', '甲\n乙\n丙\n丁'],
+  ['what a PDF has for common characters', '⼀⼈推⻔，窗⼾', '一人推门，窗户'],
+])('%s is not pasted', (_, copied, pasted) => {
   const filters = state.facet(EditorView.clipboardInputFilter);
-  expect(filters.reduce((text, filter) => filter(text, state), '甲\v乙\u2028\uFFFC\0丙\f丁')).toBe('甲\n乙\n丙\n丁');
+  expect(filters.reduce((text, filter) => filter(text, state), copied)).toBe(pasted);
 });
 
 test('undoing passes over a word that was given up in an input method', () => {

@@ -28,6 +28,7 @@ import { headingFolds } from './extensions/heading-folds';
 import { composeOverSelection, stayWithComposition, typeOverLines } from './extensions/input-guard';
 import { livePreview } from './extensions/live-preview';
 import { beginNextParagraph, headingWithoutIndent, singleIndent } from './extensions/next-paragraph';
+import { pdfRadicals } from './extensions/pdf-radicals';
 import { returningCaret } from './extensions/returning-caret';
 import { typewriter } from './extensions/typewriter';
 import { redoInCapitals, undoKeys, undoSteps } from './extensions/undo-steps';
@@ -102,6 +103,7 @@ const extensionsFor = (switches: EditorSwitches): Extension => [
   }),
   highlightSpecialChars(),
   wordProcessorText,
+  pdfRadicals,
   drags(),
   clipboardWithFocus,
   bracketMatching(),
