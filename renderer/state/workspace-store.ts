@@ -112,6 +112,6 @@ registerWorkspaceTabOpener({
       usePanelStore.setState({ bottomDrawerOpen: false, bottomDrawerMaximized: false });
     }
   },
-  prepare: (relPath) => useWorkspaceStore.getState().openFile(relPath),
+  prepare: (relPath, options) => useWorkspaceStore.getState().openFile(relPath, false, options),
   isWanted: (relPath) => relPath in useWorkspaceStore.getState().openFiles,
 });

@@ -61,10 +61,9 @@ export function createViewActions(set: SetState, get: GetState<BufferActions>): 
     },
 
     focusActiveDocument() {
-      const { activeRelPath, pendingEditorJump: jump, viewMode, restoringSession } = get();
+      const { activeRelPath, pendingEditorJump: jump, viewMode } = get();
       const isInView = viewMode === 'workbench' && !isTextCovered(usePanelStore.getState());
-      // The tabs of the last session come one after the other, and most of them stay behind the one that was in front.
-      if (!activeRelPath || restoringSession || !isInView) return;
+      if (!activeRelPath || !isInView) return;
       // Another document that was in front for a moment may still wait for the focus.
       const hasPlace = jump?.snippet || jump?.line;
       if (!hasPlace) set({ pendingEditorJump: { relPath: activeRelPath } });
