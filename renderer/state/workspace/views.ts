@@ -30,6 +30,9 @@ export function closeDocuments(set: SetState, relPath: string): void {
   closeTabs(relPath);
 }
 
+/** By then, a menu or dialog that was closed has given the focus back. */
+const FOCUS_BACK_MS = 150;
+
 export interface ViewActions {
   /** Shows a document besides the tabs, or closes what is shown in that place. */
   showBeside(place: keyof Beside, relPath: string | null): Promise<void>;
@@ -51,12 +54,13 @@ export function createViewActions(set: SetState, get: GetState<BufferActions>): 
     },
 
     async jumpToDocumentLocation(relPath, target) {
+      const opening = openWorkspaceTab(relPath);
+      await Promise.race([opening, new Promise((resolve) => setTimeout(resolve, FOCUS_BACK_MS))]);
       const before = document.activeElement;
-      await openWorkspaceTab(relPath);
+      await opening;
       const now = document.activeElement;
-      // A text that lies in the cloud takes its time, and the writer may type elsewhere by now, as in the search. A menu
-      // or dialog gives the focus back by itself.
-      const isTyping = now !== before && now?.matches('input, textarea') && !before?.closest('dialog, [data-floating]');
+      // A text that lies in the cloud takes its time, and the writer may type elsewhere by now, as in the search.
+      const isTyping = now !== before && now?.matches('input, textarea');
       set({ viewMode: 'workbench', ...(!isTyping && { pendingEditorJump: { relPath, ...target } }) });
     },
 
