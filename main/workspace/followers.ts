@@ -1,7 +1,7 @@
-import { basename, dirname, join } from 'node:path';
+import { dirname, join, parse } from 'node:path';
 import type { RenamePair } from '#shared/records/workspace';
 import { trimmedText } from '#shared/values';
-import { canonicalizePath, detectWorkspaceMode, flushFolder, statIfThere } from '../files';
+import { canonicalizePath, detectWorkspaceMode, flushFolder, relPathFrom, statIfThere } from '../files';
 import { followUp, followUpSurely } from '../follow-up';
 import type { Follower } from '../ground';
 import type { MainWindowManager } from '../windows';
@@ -73,8 +73,8 @@ export class Followers {
   }
 
   /**
-   * Lets what is stored for books follow those that another program has moved; see `MovedBooks`. Their windows follow a
-   * new name, unless a copy has taken the old one.
+   * Lets what is stored for books follow those that another program has moved; see `MovedBooks`. Their windows follow,
+   * too, unless a copy has taken the old place.
    */
   booksFound(bookRoots: readonly string[], goneVault?: string): void {
     const moved: RenamePair[] = [];
@@ -83,12 +83,12 @@ export class Followers {
       moved.push({ from, to });
     };
     this.movedBooks.find(bookRoots, { ...this.#records, move }, goneVault);
-    for (const { from, to } of moved) {
-      const folder = dirname(from);
-      if (folder !== dirname(to) || statIfThere(from)) continue;
-      const pairs = [{ from: basename(from), to: basename(to) }];
-      followUp('moved window sync', () => this.windows.remapPopoutBindings(folder, pairs));
-      followUp('moved notice', () => this.windows.broadcastEntriesRenamed(folder, pairs));
+    for (const pair of moved) {
+      const { root } = parse(pair.from);
+      const [from, to] = [pair.from, pair.to].map((path) => relPathFrom(root, path, '.'));
+      if (!from || !to || statIfThere(pair.from)) continue;
+      followUp('moved window sync', () => this.windows.remapPopoutBindings(root, [{ from, to }]));
+      followUp('moved notice', () => this.windows.broadcastEntriesRenamed(root, [{ from, to }]));
     }
   }
 
