@@ -17,16 +17,17 @@ const ENOUGH_FOR_SUMMARY_RE = new RegExp(`^(?:\\s*\\S){0,${MAX_SUMMARY_CHARS + 1
 
 /** The first paragraph on one line; the first heading when there is none. */
 export function extractFirstParagraphSynopsis(cleaned: string): string {
-  const paragraph: string[] = [];
+  let paragraph = '';
   let heading = '';
   for (const line of trimmedLines(cleaned)) {
     const title = headingOf(line);
     const text = title === undefined && !isSeparator(line) && stripInlineMarkdownFormatting(withoutMarkers(line));
-    if (text) paragraph.push(text);
-    else if (paragraph.length > 0) break;
+    if (text) paragraph = onOneLine(`${paragraph} ${text}`);
+    // In many novels no blank line ends it before the end of the chapter.
+    if (paragraph && (!text || paragraph.length > MAX_PREVIEW_CHARS)) break;
     heading ||= title ?? '';
   }
-  return shorten(onOneLine(paragraph.join(' ') || heading), MAX_PREVIEW_CHARS);
+  return shorten(paragraph || onOneLine(heading), MAX_PREVIEW_CHARS);
 }
 
 /** The first lines of a text that say something; the first heading when none does. */
