@@ -32,7 +32,7 @@ export function spelledLike(passage: string, asked: string, before: string, repl
   const hasAddedBlanks = asked.split(' ').length > passage.split(' ').length;
   const unspaced = replacement.replace(ADDED_BLANKS, (blank, at) => (isWriters(at) ? blank : ''));
   const given = hasAddedBlanks ? unspaced : replacement;
-  const words = passage.replace(/<[^>]*>/g, '');
+  const words = passage.replace(/<[^<>]*>/g, '');
   return MARKS.reduce(
     (text, [plain, opening, closing]) => {
       if (!words.includes(opening) && !words.includes(closing)) {
@@ -40,7 +40,7 @@ export function spelledLike(passage: string, asked: string, before: string, repl
       }
       let isOpen = before.lastIndexOf(opening) > Math.max(before.lastIndexOf(closing), before.lastIndexOf('\n'));
       // Tags, as around coloured words, keep their marks, and so do words such as don't.
-      return text.replace(/<[^>]*>|[a-z]'(?=[a-z])|./gis, (part) => {
+      return text.replace(/<[^<>]*>|[a-z]'(?=[a-z])|./gis, (part) => {
         const mark = part !== plain ? part : isOpen ? closing : opening;
         // Each paragraph begins anew.
         isOpen = mark === opening || (isOpen && mark !== closing && mark !== '\n');
