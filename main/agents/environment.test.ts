@@ -22,6 +22,8 @@ test('tools keep their own keys, lose all others, and reach this computer withou
     OPENAI_API_KEY: 'b',
     QUILVANE_MCP_TOKEN: 'given on purpose',
     CLAUDE_CODE_DISABLE_ATTACHMENTS: '1',
+    GEMINI_CLI_TRUST_WORKSPACE: 'true',
+    CODEBUDDY_DEFER_TOOL_LOADING: 'false',
   });
 });
 

@@ -14,6 +14,16 @@ const STRIPPED_SECRET_ENV_KEYS: readonly string[] = [
 
 const LOOPBACK = ['127.0.0.1', 'localhost', '::1'];
 
+/** What single tools need, also when another tool or the writer's own command starts them. */
+const NEEDED = {
+  // Otherwise it reads each file of the computer that a chapter or note names behind an "@", unasked.
+  CLAUDE_CODE_DISABLE_ATTACHMENTS: '1',
+  // In a folder that the writer has not declared as trusted, it connects to no server, reads no skills, or does not start.
+  GEMINI_CLI_TRUST_WORKSPACE: 'true',
+  // Otherwise its model does not see the book's tools, and has to search for them first.
+  CODEBUDDY_DEFER_TOOL_LOADING: 'false',
+};
+
 /**
  * The whole environment of an agent tool. It keeps the keys that the tools log in with. An extra variable without a
  * value removes the variable.
@@ -34,6 +44,5 @@ export function buildExternalCliEnv(
   // The tools reach the book through a server on this computer, which no proxy can reach.
   const listed = `${env.NO_PROXY ?? ''},${env.no_proxy ?? ''}`.split(',').map((host) => host.trim());
   const exempt = [...new Set([...listed.filter(Boolean), ...LOOPBACK])].join(',');
-  // Claude Code, which other tools start too, would read each file of the computer that a text names behind an "@".
-  return { ...env, NO_PROXY: exempt, no_proxy: exempt, CLAUDE_CODE_DISABLE_ATTACHMENTS: '1' };
+  return { ...env, NO_PROXY: exempt, no_proxy: exempt, ...NEEDED };
 }

@@ -18,17 +18,9 @@ export function buildAcpLaunchSpec(instance: CliInstance, opencodeEnvVars?: Reco
   return {
     command: commandPath,
     args: resolveAcpLaunchArgs(instance),
-    env: { ...env, ...(isOpencode && opencodeEnvVars), ...NEEDED[id] },
+    env: { ...env, ...(isOpencode && opencodeEnvVars) },
   };
 }
-
-/** Variables that single tools need. */
-const NEEDED: Partial<Record<string, Record<string, string>>> = {
-  // In a folder that the writer has not declared as trusted, it connects to no server and reads no skills.
-  gemini: { GEMINI_CLI_TRUST_WORKSPACE: 'true' },
-  // Otherwise its model does not see the book's tools, and has to search for them first.
-  codebuddy: { CODEBUDDY_DEFER_TOOL_LOADING: 'false' },
-};
 
 function resolveAcpLaunchArgs({ id, customConfig }: CliInstance): string[] {
   if (customConfig) return customConfig.args;
