@@ -99,8 +99,12 @@ test('an agent that refuses the model stays, and still gets the instructions wit
   stop.abort();
   await expect(stopped).rejects.toMatchObject({ code: 'CANCELLED' });
   expect(heard.retired).toBe(0);
-  await driver.runChatTurn({ ...again(), modelId: '__cli_default__' });
-  expect(prompts()).toEqual([expect.stringContaining('Help the writer.')]);
+  const ask = (userPrompt: string) => driver.runChatTurn({ ...again(), modelId: '__cli_default__', userPrompt });
+  await ask('好看吗');
+  // Agents would take it for a command.
+  await ask('/正文/第1章.md 好看吗');
+  const message = expect.stringMatching(/^[^/].*\n\/正文\/第1章.md 好看吗$/);
+  expect(prompts()).toEqual([expect.stringContaining('Help the writer.'), message]);
   await kept.client?.close();
 });
 

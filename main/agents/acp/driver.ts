@@ -109,7 +109,7 @@ export class AcpGenericDriver implements CliDriver {
     const { client, sessionId } = session;
     const prompt = withoutMentions(
       input.instance,
-      session.isPrompted ? input.userPrompt : formatExternalCliPrompt(input),
+      session.isPrompted ? asMessage(input.userPrompt) : formatExternalCliPrompt(input),
     );
     session.isPrompted = true;
     try {
@@ -177,6 +177,9 @@ export class AcpGenericDriver implements CliDriver {
     return resolveAcpAuthHint(instance, this.#defaultAuthHint);
   }
 }
+
+/** Agents take a text that begins with a slash, such as a path in the book, for a command of theirs, and may do nothing. */
+const asMessage = (text: string) => (text.startsWith('/') ? `【作者本轮消息】\n${text}` : text);
 
 /**
  * Qoder sends its vendor every file of the computer that a text names behind an "@", also one in a downloaded book, and
