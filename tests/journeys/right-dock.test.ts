@@ -111,6 +111,7 @@ test('a note is written in its dialog, then in the dock, and is saved each time 
   await page.keyboard.press('Control+End');
   await page.keyboard.type('左手缺一指。');
   await button('收到侧栏').click();
+  await page.locator('.cm-content:focus').waitFor();
   await expect.poll(() => onDisk('人物/温伯.md')).toContain('左手缺一指。');
 
   await dock().locator('.cm-content').click();
