@@ -59,6 +59,7 @@ export const CardItemView = memo(function CardItemView({ card, isFloating, canPi
           title={isFloating || canPinMore ? pinLabel : `最多同时悬浮 ${MAX_FLOATING_CARDS} 张卡片`}
           aria-label={pinLabel}
           aria-pressed={isFloating}
+          data-for-text
           onClick={() => togglePinnedCard(card.id)}
         />
         <IconButton

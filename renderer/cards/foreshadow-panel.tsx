@@ -120,7 +120,7 @@ function LedgerItem({ item, book }: { item: ForeshadowItem; book: WorkspaceBook 
           </span>
         )}
       </button>
-      <div className="ledger-actions">
+      <div data-for-text className="ledger-actions">
         <button type="button" className="tool" title={isResolved ? '重新开启' : '标为已回收'} onClick={toggle}>
           {isResolved ? <ArrowCounterClockwise className="icon" /> : <Check className="icon" />}
           {isResolved ? '重开' : '已回收'}

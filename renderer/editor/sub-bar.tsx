@@ -53,6 +53,7 @@ function CompactBar({ pane, netWords, onCopyPureManuscript, onSave }: EditorSubb
           icon={Copy}
           title={`复制纯净正文 (${formatShortcut('Mod+Shift+C')})`}
           aria-label="复制纯净正文"
+          data-for-text
           onClick={onCopyPureManuscript}
         />
         {dirty || saving ? (

@@ -56,6 +56,7 @@ export function SidebarKbCardList({ items, copiedId, ...props }: SidebarKbCardLi
               <button
                 type="button"
                 className={`tool ${copiedId === item.id ? 'is-done' : ''}`}
+                data-for-text
                 onClick={() => props.onCopyItem(item)}
               >
                 {copiedId === item.id && <Check className="icon" weight="bold" />}

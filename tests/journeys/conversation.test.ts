@@ -74,6 +74,8 @@ test('the next question is typed while an answer streams, and stays when it ends
   expect(await field().inputValue()).toBe('那阿葵呢？');
   expect(await replies().count()).toBe(1);
   expect(await heard.jsonValue()).toEqual(['他不是不肯，是上不去。']);
+  // What is copied is pasted where the writer was.
+  await button('复制回复').click();
   expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('消息');
   expect(await seriousFaults(page)).toEqual([]);
 });
