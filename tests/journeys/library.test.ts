@@ -31,6 +31,11 @@ test('who looks into another book in the tree and writes on is still in their ow
   await page.getByText('守塔人醒了。').waitFor();
   await row('渡口').click();
   await panelsOf('渡口');
+  // Whoever only makes room for it still looks at it, though the text gets the keys.
+  await page.getByTitle('切换左侧目录栏').click();
+  await page.locator('.cm-content:focus').waitFor();
+  await panelsOf('渡口');
+  await page.getByTitle('切换左侧目录栏').click();
   await page.getByText('守塔人醒了。').click();
   await panelsOf('灯塔');
 });
