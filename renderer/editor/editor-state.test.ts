@@ -30,6 +30,7 @@ test('on a Mac, selecting a paragraph does not double it', () => {
 
 test.each([
   ['what a word processor writes for line breaks and pictures', '甲\v乙\u2028\uFFFC\0丙\f丁', '甲\n乙\n丙\n丁'],
+  ['what a website has between words', '林\u200B舟\uFEFF走', '林舟走'],
   ['what a PDF has for common characters', '⼀⼈推⻔，窗⼾', '一人推门，窗户'],
 ])('%s is not pasted', (_, copied, pasted) => {
   const filters = state.facet(EditorView.clipboardInputFilter);
