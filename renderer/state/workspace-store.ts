@@ -93,8 +93,9 @@ useWorkspaceStore.subscribe((state, before) => {
 // An agent tool may write its AGENTS.md beside the books of the open library, which makes one book of them all.
 useWorkspaceStore.subscribe(({ snapshot, activeRelPath, setActiveRelPath }, { snapshot: before }) => {
   if (!snapshot || !before || snapshot.mode === before.mode || snapshot.workspaceRoot !== before.workspaceRoot) return;
-  if (!holdsBooks(snapshot)) return;
-  const mark = [MANUSCRIPT_DIR_NAME, AGENTS_FILENAME].find((name) => has(snapshot.tree, name)) ?? BOOK_CONFIG_DIR;
+  // With a manuscript it is a book, which may hold an old draft of itself.
+  if (!holdsBooks(snapshot) || has(snapshot.tree, MANUSCRIPT_DIR_NAME)) return;
+  const mark = has(snapshot.tree, AGENTS_FILENAME) ? AGENTS_FILENAME : BOOK_CONFIG_DIR;
   const reason = `「${snapshot.workspaceName}」里有「${mark}」，因此被当成了一部作品，其中的书不能分开写`;
   showError(snapshot.mode === 'vault' ? null : `${reason}。把「${mark}」移到别处，它们就回来了`);
   setActiveRelPath(activeRelPath);
