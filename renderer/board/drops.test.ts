@@ -18,9 +18,8 @@ async function drop(payload: unknown): Promise<void> {
   await allSettled();
 }
 const file = (book: string, name = '总纲.md'): FileDragPayload => ({
-  relPath: `${book}/大纲/${name}`,
-  bookRelPath: `大纲/${name}`,
   bookRoot: `/库/${book}`,
+  bookRelPath: `大纲/${name}`,
   name,
 });
 
@@ -43,15 +42,14 @@ beforeEach(() => {
 });
 
 test('a document of the book becomes a card with its summary', async () => {
-  // As from a window that has opened the book by itself.
-  await drop({ ...file('甲'), relPath: '大纲/总纲.md' });
+  await drop(file('甲'));
   expect(bridge.waiting('cards:upsert').map(({ input }) => input)).toEqual([
     { title: '总纲', content: '灯又亮了', color: 'yellow', origin: { kind: 'doc-whole', relPath: '大纲/总纲.md' } },
   ]);
 });
 
 test.each([
-  ['a document of another book, at the same place', { ...file('乙'), relPath: file('甲').relPath }],
+  ['a document of another book, at the same place', file('乙')],
   ['what is no document', file('甲', '图.canvas')],
   ['what makes no sense', { bookRelPath: 7 }],
 ])('%s is left alone', async (_, payload) => {
