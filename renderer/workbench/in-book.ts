@@ -20,9 +20,10 @@ export const inBook =
   };
 
 /** Shows the book's documents, with the caret in the field above them. */
-export function searchBook(field: HTMLInputElement | null): void {
+export function searchBook(): void {
   usePanelStore.getState().setLeftSidebarOpen(true);
   requestAnimationFrame(() => {
+    const field = document.querySelector<HTMLInputElement>('.sidebar.is-left input');
     field?.focus();
     field?.select();
   });

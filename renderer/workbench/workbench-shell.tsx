@@ -1,5 +1,5 @@
 import './workbench-shell.css';
-import { useEffect, useRef } from 'react';
+import { useEffect } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { BookshelfHomeView } from '../books/shelf/home-view';
 import { FaultBarrier } from '../controls/fault-barrier';
@@ -27,12 +27,11 @@ export function WorkbenchShell() {
   const focusMode = usePanelStore((state) => state.focusMode);
   const book = useWorkspaceStore(activeBook);
   const refusals = useWorkspaceStore(useShallow(waitingRefusals));
-  const searchInput = useRef<HTMLInputElement>(null);
 
   useActiveBookContextSync(book?.id ?? null, book?.bookRoot ?? null, book?.title ?? null);
   useWorkbenchIpcSubscriptions();
   useWorkbenchSessionPersistence();
-  useWorkbenchGlobalShortcuts(searchInput);
+  useWorkbenchGlobalShortcuts();
   useStoredPreferences();
   useTextFocus();
 
@@ -49,7 +48,7 @@ export function WorkbenchShell() {
           <BookshelfHomeView />
         </FaultBarrier>
       )}
-      {hasWorkspace && <MainArea isHome={isHome} focusMode={focusMode} searchInput={searchInput} />}
+      {hasWorkspace && <MainArea isHome={isHome} focusMode={focusMode} />}
       {focusMode && !isHome && <FocusModeHud activeBook={book} />}
       <WorkbenchModalsHost />
       <QuitLock />

@@ -71,7 +71,7 @@ export function buildPaletteActions({ snapshot, activeBookId, lastLostDraft }: C
       title: '全书全文搜索',
       subtitle: '切换到左侧全文搜索面板',
       shortcut: formatShortcut('Mod+Shift+F'),
-      run: inBook(() => searchBook(document.querySelector('.sidebar.is-left input'))),
+      run: inBook(searchBook),
     },
     {
       id: 'act:open-kb-sidebar',
