@@ -64,10 +64,10 @@ describe.skipIf(!Screen.isInstalled)('in a visible window', () => {
       await main.getByRole('menuitem', { name: '粘贴' }).click();
       await expect.poll(() => name.inputValue()).toBe(text);
     }
-    // From a PDF comes more than one sees, with which a text could not be saved.
-    await main.evaluate(() => navigator.clipboard.writeText('\0汐'));
+    // From a PDF comes more than one sees, with which a text could not be saved, or found.
+    await main.evaluate(() => navigator.clipboard.writeText('\0⽉'));
     await name.press('Control+v');
-    await expect.poll(() => name.inputValue()).toBe('潮潮汐');
+    await expect.poll(() => name.inputValue()).toBe('潮潮月');
     // The first Escape is for the menu, the second for the dialog beneath.
     await screen.click(await screen.find(name), 3);
     await main.getByRole('menu').waitFor();
