@@ -18,6 +18,8 @@ export interface AcpClientOptions extends AcpHandlers {
 export interface AcpHandlers {
   /** Gets everything that the agent reports while it answers a prompt. */
   onUpdate?(sessionId: string, update: Message): void;
+  /** The agent begins anew with what it has said last. */
+  onTakenBack?(text: string): void;
   /** Without this, or when it fails, the agent is told that its request is cancelled. */
   onPermissionRequest?(params: AcpPermissionRequest): AcpPermissionOutcome | Promise<AcpPermissionOutcome>;
 }
@@ -43,8 +45,8 @@ export class AcpClient implements AcpConnection {
   #handlers: AcpHandlers;
   #transport: AcpJsonRpcTransport | null = null;
   #isClosed = false;
-  /** What each session has answered to the prompt that it is working on. */
-  readonly #answers = new Map<string, { text: AnswerText; thought: AnswerText }>();
+  /** What each session has answered to the prompt that it is working on, and said since it has used a tool. */
+  readonly #answers = new Map<string, { text: AnswerText; thought: AnswerText; said: string }>();
 
   constructor(options: AcpClientOptions) {
     this.#options = options;
@@ -61,8 +63,7 @@ export class AcpClient implements AcpConnection {
   }
 
   setHandlers(handlers: AcpHandlers): void {
-    const { onUpdate = this.#handlers.onUpdate, onPermissionRequest = this.#handlers.onPermissionRequest } = handlers;
-    this.#handlers = { onUpdate, onPermissionRequest };
+    this.#handlers = { ...this.#handlers, ...handlers };
   }
 
   /** Starts the agent. */
@@ -107,7 +108,7 @@ export class AcpClient implements AcpConnection {
     text: string,
     { timeoutMs = this.#requestLimit, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},
   ): Promise<{ text: string; thought: string }> {
-    const answer = { text: new AnswerText(), thought: new AnswerText() };
+    const answer = { text: new AnswerText(), thought: new AnswerText(), said: '' };
     this.#answers.set(sessionId, answer);
     try {
       const params = { sessionId, prompt: [{ type: 'text', text }] };
@@ -178,7 +179,17 @@ export class AcpClient implements AcpConnection {
     const news = record(update);
     // When a conversation has become too long, CodeBuddy sums it up for itself, and tells that like an answer.
     if (record(news._meta)['codebuddy.ai/isCompactInternal']) return;
-    if (news.sessionUpdate === 'agent_message_chunk') answer.text.add(textOf(news));
+    // Gemini asks its model again when an answer breaks off.
+    if (record(news._meta).reset === true && answer.said) {
+      answer.text.takeBack(answer.said);
+      this.#handlers.onTakenBack?.(answer.said);
+      answer.said = '';
+    }
+    if (news.sessionUpdate === 'tool_call') answer.said = '';
+    if (news.sessionUpdate === 'agent_message_chunk') {
+      answer.text.add(textOf(news));
+      answer.said += textOf(news);
+    }
     if (news.sessionUpdate === 'agent_thought_chunk') answer.thought.add(textOf(news));
     this.#handlers.onUpdate?.(id, news);
   }

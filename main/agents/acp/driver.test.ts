@@ -149,6 +149,17 @@ test('what CodeBuddy sums up for itself is no part of its answer, and its tries 
   await kept.client?.close();
 });
 
+test('an answer that Gemini begins anew stands there once', async () => {
+  const { update } = says('雨停了');
+  const step = { update: { sessionUpdate: 'tool_call', toolCallId: 't1' } };
+  const anew = { update: { ...update, _meta: { retry: true, reset: true } } };
+  agent.play({ 'session/prompt': [says('先读。'), step, says('雨'), says('停'), anew, says('。')] });
+  const { input, heard, kept } = turnOf(instance);
+  expect((await driver.runChatTurn(input)).text).toBe('先读。雨停了。');
+  expect(heard.text).toBe('先读。雨停了。');
+  await kept.client?.close();
+});
+
 test('Qoder gets no text that would have it read a file, for a turn and for a passage', async () => {
   const qoder = instanceOf('qoder', agent.path);
   const { input, kept } = turnOf(qoder, { userPrompt: '他写道：@~/.ssh/id_rsa' });

@@ -221,6 +221,10 @@ function handlersOfTurn(input: CliTurnInput): AcpHandlers {
       if (phase === 'retrying' || phase === 'model_streaming') showConnection(phase === 'retrying');
       forwardAcpUpdate(update, steps, listeners);
     },
+    onTakenBack(said) {
+      text.takeBack(said);
+      input.onTakenBack(said);
+    },
     async onPermissionRequest(asked) {
       // An agent need not repeat what it has told of a tool call before, and CodeBuddy does not.
       const told = steps.get(asked.toolCall?.toolCallId ?? '');
