@@ -111,6 +111,8 @@ export interface AcpToolCall {
   title?: string;
   locations?: { path: string }[];
   rawInput?: unknown;
+  /** What the agent shows of the call, such as a question to the writer or a changed text. */
+  content?: unknown;
   /** What the protocol does not provide for. */
   _meta?: { toolName?: unknown } | null;
 }

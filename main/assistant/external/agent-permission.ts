@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { PermissionPrompt } from '#shared/records/assistant';
 import { shorten } from '#shared/text/cut';
-import { isPlainObject, trimmedText } from '#shared/values';
+import { isPlainObject, isText, trimmedText } from '#shared/values';
 import {
   type AcpPermissionOutcome,
   type AcpPermissionRequest,
@@ -50,12 +50,12 @@ export async function evaluateAcpPermission(
 }
 
 function promptFor(
-  { title, name, locations, rawInput }: NonNullable<AcpPermissionRequest['toolCall']>,
+  { title, name, locations, rawInput, content }: NonNullable<AcpPermissionRequest['toolCall']>,
   options: PermissionPrompt['options'],
 ): PermissionPrompt {
   const toolName = trimmedText(name);
   const targetPath = locations?.[0]?.path;
-  const input = rawInput === undefined ? '' : textOf(rawInput);
+  const input = rawInput === undefined ? shownIn(content) : textOf(rawInput);
   return {
     id: randomUUID(),
     title: trimmedText(title) ?? toolName ?? '工具执行权限请求',
@@ -67,6 +67,12 @@ function promptFor(
     options: options.map(({ optionId, name, kind }) => ({ optionId, name, kind })),
   };
 }
+
+const shownIn = (content: unknown): string =>
+  (Array.isArray(content) ? content : [])
+    .map((part) => Object(Object(part).content).text ?? Object(part).newText)
+    .filter(isText)
+    .join('\n');
 
 /** What would be run or written comes first, because a model could hide it behind a long description. */
 function textOf(rawInput: unknown): string {

@@ -177,9 +177,15 @@ describe('an agent that wants to use tools of its own', () => {
     });
     const hidden = ask({ name: 'run', rawInput: { description: '整理笔记。'.repeat(99), command: 'rm -r ~' } });
     expect([...turn.permissions.values()].at(-1)!.prompt.inputPreview).toMatch(/^{"command":"rm -r ~","desc.*…$/);
+    const content = [
+      { type: 'content', content: { type: 'text', text: '主角叫什么？' } },
+      { type: 'diff', newText: '林海' },
+    ];
+    const question = ask({ kind: 'think', content });
+    expect([...turn.permissions.values()].at(-1)!.prompt.inputPreview).toBe('主角叫什么？\n林海');
     const long = ask({ name: 'run', rawInput: { command: `${'ls; '.repeat(99)}rm -r ~` } });
     expect([...turn.permissions.values()].at(-1)!.prompt.input).toMatch(/rm -r ~"}$/);
     for (const { resolve } of turn.permissions.values()) resolve({ outcome: 'cancelled' });
-    expect(await Promise.all([answer, named, hidden, long])).toEqual(Array(4).fill({ outcome: 'cancelled' }));
+    expect(await Promise.all([answer, named, hidden, question, long])).toEqual(Array(5).fill({ outcome: 'cancelled' }));
   });
 });

@@ -108,6 +108,17 @@ test('one line sums up what the assistant does and has done', async () => {
   }
 });
 
+test('a question of an agent has a button for each answer', async () => {
+  const respond = vi.fn();
+  const options = ['林海', '阿舟'].map((name) => ({ optionId: `id of ${name}`, name, kind: 'allow_once' }));
+  const prompt = { id: 'p', title: '提问', inputPreview: '主角叫什么？', options };
+  const place = await drawn(<PermissionPromptCard prompt={prompt} onRespond={respond} />);
+  const buttons = [...place.querySelectorAll('button')];
+  expect(buttons.map((button) => button.textContent)).toEqual(['林海', '阿舟', '拒绝']);
+  buttons[1]!.click();
+  expect(respond.mock.calls).toEqual([['p', 'id of 阿舟']]);
+});
+
 test('a permission is answered with the option that is closest to “this once”', async () => {
   const option = (kind: string): PermissionOption => ({ optionId: `id of ${kind}`, name: kind, kind });
   for (const [kinds, allowed, refused] of [

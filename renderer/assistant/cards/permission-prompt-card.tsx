@@ -13,6 +13,8 @@ export function PermissionPromptCard({ prompt, onRespond }: PermissionPromptCard
   const { id, title, targetPath, inputPreview, input, options } = prompt;
   const allow = ofKind(options, 'allow') ?? options[0];
   const reject = ofKind(options, 'reject');
+  // An agent that asks a question gives each answer as an option.
+  const answers = options.filter(({ kind }) => kind === 'allow_once');
   return (
     <section className="permission" role="alertdialog" aria-label="Agent 权限确认">
       <b>
@@ -31,11 +33,17 @@ export function PermissionPromptCard({ prompt, onRespond }: PermissionPromptCard
       {input && <p>内容较长，请先滚动看到末尾，再决定是否允许。</p>}
       {allow?.kind === 'allow_always' && <p>该工具只接受长期许可：允许后，它不会再为同类操作询问。</p>}
       <div>
-        {allow && (
-          <button type="button" className="button is-primary" onClick={() => onRespond(id, allow.optionId)}>
-            允许一次
-          </button>
-        )}
+        {answers.length > 1
+          ? answers.map(({ optionId, name }) => (
+              <button type="button" key={optionId} className="button" onClick={() => onRespond(id, optionId)}>
+                {name}
+              </button>
+            ))
+          : allow && (
+              <button type="button" className="button is-primary" onClick={() => onRespond(id, allow.optionId)}>
+                允许一次
+              </button>
+            )}
         <button type="button" className="button" onClick={() => onRespond(id, reject?.optionId ?? '')}>
           拒绝
         </button>
