@@ -105,6 +105,19 @@ describe.skipIf(!Screen.isInstalled)('in a visible window', () => {
     await expect.poll(() => message.inputValue()).toBe('ab');
   });
 
+  test('who looks something up in another window while naming a chapter goes on with the name', async () => {
+    const title = () => main.getByLabel('文档标题（同步文件名）');
+    await screen.click(await screen.find(title()));
+    await program.letGo();
+    await screen.press('End', 'a');
+    await screen.turnTo('第05章_还灯 - 岫檀铃');
+    await screen.turnTo('岫檀铃');
+    await screen.press('b');
+    main = await program.mainPage();
+    await expect.poll(() => title().inputValue()).toBe('第05章_还灯ab');
+    await screen.press('Escape');
+  });
+
   test('who closes the window with the keyboard is asked about unsaved text, and sees the question', async () => {
     await main.locator('.cm-content').click();
     await main.keyboard.type('潮水退尽');
