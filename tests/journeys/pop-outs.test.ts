@@ -57,6 +57,8 @@ test('a chapter that is open in two windows is written in both, while it gets an
   await write(main, '，没有了');
   await autosave(false);
   await popOut('第02章_借灯');
+  // There the writer goes on at the same place.
+  expect(await popout.evaluate(() => getSelection()!.focusOffset)).toBeGreaterThan(0);
   await autosave(true);
   await main.keyboard.press('Backspace');
   await main.keyboard.type('来电。');
