@@ -40,6 +40,17 @@ test('who looks into another book in the tree and writes on is still in their ow
   await panelsOf('灯塔');
 });
 
+test('a chapter of another book stays beside the text that is written', async () => {
+  await row('渡口').click();
+  await page.getByRole('button', { name: '双栏' }).click();
+  await page.getByRole('combobox', { name: '选择右侧对照文档' }).click();
+  await page.getByRole('option', { name: '第1章' }).click();
+  await page.getByText('守塔人醒了。').click();
+  await page.locator('.status').getByText('《灯塔》').waitFor();
+  await page.getByText('船夫醒了。').waitFor();
+  await page.getByRole('button', { name: '助手', exact: true }).click();
+});
+
 test('a book that is deleted on the shelf is gone from the library behind it, too', async () => {
   await row('渡口').click();
   await row('第1章').click();
