@@ -73,6 +73,17 @@ describe('a change made elsewhere', () => {
     expect(buffer.content).toBe('甲子丙丁');
   });
 
+  test.each([
+    ['behind the caret while somebody writes there', true, 2],
+    ['before it when it was written in another window', false, 3],
+  ])('stands %s', (_, hasFocus, caret) => {
+    const { view, changeElsewhere } = open('甲乙');
+    view.dispatch({ selection: { anchor: 2 } });
+    vi.spyOn(document, 'hasFocus').mockReturnValueOnce(hasFocus);
+    changeElsewhere('甲乙丙');
+    expect(view.state.selection.main.head).toBe(caret);
+  });
+
   test('leaves the caret in its line when lines around it have changed', () => {
     const { view, changeElsewhere } = open('甲来了。\n雪落了一夜。\n甲走了。');
     view.dispatch({ selection: { anchor: 11 } });
