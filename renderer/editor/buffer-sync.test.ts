@@ -73,15 +73,15 @@ describe('a change made elsewhere', () => {
     expect(buffer.content).toBe('甲子丙丁');
   });
 
-  test.each([
-    ['behind the caret while somebody writes there', true, 2],
-    ['before it when it was written in another window', false, 3],
-  ])('stands %s', (_, hasFocus, caret) => {
-    const { view, changeElsewhere } = open('甲乙');
-    view.dispatch({ selection: { anchor: 2 } });
-    vi.spyOn(document, 'hasFocus').mockReturnValueOnce(hasFocus);
-    changeElsewhere('甲乙丙');
-    expect(view.state.selection.main.head).toBe(caret);
+  test('stands behind the caret while somebody writes there, else before it', () => {
+    const { view, type, changeElsewhere } = open('甲');
+    view.dispatch({ selection: { anchor: 1 } });
+    type(0, '子');
+    changeElsewhere('子甲乙');
+    expect(view.state.selection.main.head).toBe(2);
+    view.contentDOM.dispatchEvent(new Event('blur'));
+    changeElsewhere('子甲丙乙');
+    expect(view.state.selection.main.head).toBe(3);
   });
 
   test('leaves the caret in its line when lines around it have changed', () => {
