@@ -4,7 +4,7 @@ import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 
 export const NO_BROWSER =
-  '没有找到可用的浏览器。请安装 Chrome、Edge、Chromium 或 Brave 中的任意一个（在 Debian 或 Ubuntu 上运行 sudo apt install chromium），然后再试一次。装在别处的，用环境变量 QUILVANE_BROWSER 指明它的位置。';
+  '没有找到可用的浏览器。请安装 Chrome、Edge、Chromium 或 Brave 中的任意一个（在 Debian 上运行 sudo apt install chromium，在 Ubuntu 上运行 sudo snap install chromium），然后再试一次。装在别处的，用环境变量 QUILVANE_BROWSER 指明它的位置。';
 
 /**
  * The program of an installed browser that can show the application's windows; null when there is none.
