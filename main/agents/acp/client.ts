@@ -177,10 +177,12 @@ export class AcpClient implements AcpConnection {
     const answer = this.#answers.get(id);
     if (!answer) return;
     const news = record(update);
-    // When a conversation has become too long, CodeBuddy sums it up for itself, and tells that like an answer.
-    if (record(news._meta)['codebuddy.ai/isCompactInternal']) return;
+    const meta = record(news._meta);
+    // CodeBuddy tells like an answer how it sums up a long conversation for itself, and what its helpers report to it.
+    const isOfHelper = meta['codebuddy.ai/parentToolCallId'] && String(news.sessionUpdate).endsWith('_chunk');
+    if (meta['codebuddy.ai/isCompactInternal'] || isOfHelper) return;
     // Gemini asks its model again when an answer breaks off.
-    if (record(news._meta).reset === true && answer.said) {
+    if (meta.reset === true && answer.said) {
       answer.text.takeBack(answer.said);
       this.#handlers.onTakenBack?.(answer.said);
       answer.said = '';

@@ -136,12 +136,13 @@ test('an agent that cannot be told the model or the effort goes on with its own'
   await agent.hasEnded();
 });
 
-test('what CodeBuddy sums up for itself is no part of its answer, and its tries to reach its model are shown', async () => {
+test('what CodeBuddy and its helpers write for itself is no part of its answer, and its tries to reach its model are shown', async () => {
   const summary = { ...says('<summary>').update, _meta: { 'codebuddy.ai/isCompactInternal': true } };
+  const report = { ...says('<report>').update, _meta: { 'codebuddy.ai/parentToolCallId': 'call_1' } };
   const phases = ['retrying', 'model_requesting', 'retrying', 'model_streaming'].map((phase) => ({
     update: { sessionUpdate: 'session_info_update', _meta: { 'codebuddy.ai/agentPhase': { phase } } },
   }));
-  agent.play({ 'session/prompt': [{ update: summary }, ...phases, says('雨停了')] });
+  agent.play({ 'session/prompt': [{ update: summary }, { update: report }, ...phases, says('雨停了')] });
   const { input, heard, kept } = turnOf(instance);
   expect((await driver.runChatTurn(input)).text).toBe('雨停了');
   expect(heard.text).toBe('雨停了');
