@@ -87,7 +87,6 @@ function TitleField({ id, title, onClose }: { id: string; title: string; onClose
   };
   const pressed = (event: KeyboardEvent) => {
     event.stopPropagation();
-    if (event.nativeEvent.isComposing) return;
     if (event.key === 'Enter' || event.key === 'Escape') close(event.key === 'Enter');
   };
   return (

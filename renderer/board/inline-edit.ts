@@ -53,7 +53,6 @@ export function useStickyCardInlineEdit(placementId: string, card: BookCard, pre
     /** No key reaches the canvas or the shortcuts of the window. */
     onKeyDown(event: KeyboardEvent) {
       event.stopPropagation();
-      if (event.nativeEvent.isComposing) return;
       if (event.key === 'Escape') cancel();
       else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) commit();
       else if (isOnward(event) && event.target === titleField.current) bodyField.current?.focus();

@@ -166,7 +166,7 @@ function NameField({ name, onClose }: { name: string; onClose: (written: string)
   }, []);
   const pressed = (event: KeyboardEvent) => {
     event.stopPropagation();
-    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
     event.preventDefault();
     if (event.key === 'Escape') field.current!.value = name;
     field.current!.blur();

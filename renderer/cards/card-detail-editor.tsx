@@ -56,7 +56,7 @@ export function CardDetailEditorModal({ card, ...props }: CardDetailEditorModalP
     props.onClose();
   };
   const saveByKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.nativeEvent.isComposing) return;
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
     void choose('save', saveAndClose);
   };

@@ -135,7 +135,7 @@ interface CustomModelProps {
 function CustomModel({ draft, compact, onChange, onCommit, onCancel }: CustomModelProps) {
   /** Takes Enter and Escape from the form or dialog around the field. */
   function take(event: KeyboardEvent): void {
-    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
     event.preventDefault();
     event.stopPropagation();
     if (event.key === 'Enter') onCommit();

@@ -2,9 +2,11 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
+import { pressOnce } from '../controls/presses';
 import { DocumentTitleHeader } from './title-header';
 
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+pressOnce();
 
 function show(fileName: string) {
   const onRename = vi.fn(async (_name: string) => false);

@@ -59,7 +59,7 @@ function BookGraph({ book }: { book: WorkspaceBook }) {
           aria-label="过滤角色 / 设定"
           clearLabel="清空过滤"
           onChange={setQuery}
-          onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && view?.openFound()}
+          onKeyDown={({ key }) => key === 'Enter' && view?.openFound()}
         />
         <MinimalCheck label="纳入大纲" checked={includeOutline} onChange={setIncludeOutline} />
         <button type="button" className="tool" title="居中缩放适配全图" onClick={() => view?.fit()}>

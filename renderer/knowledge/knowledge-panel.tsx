@@ -154,9 +154,7 @@ export function SidebarKnowledgePanel() {
           aria-label="搜索参考书架"
           clearLabel="清空参考书架检索"
           onChange={shelf.setQuery}
-          onKeyDown={(event) => {
-            if (event.key === 'Enter' && !event.nativeEvent.isComposing) void shelf.runSearch();
-          }}
+          onKeyDown={({ key }) => key === 'Enter' && void shelf.runSearch()}
         />
         <div className="shelf-selects quiet-selects">
           {activeMounts.length > 0 && (

@@ -139,7 +139,7 @@ function UpdateSources({ channelMode }: { channelMode: UpdateChannelMode }) {
       '自定义 HTTPS 更新源配置已保存并生效。',
     );
   const saveOnEnter = (event: KeyboardEvent) => {
-    if (event.key === 'Enter' && !event.nativeEvent.isComposing && !isSaving) handleSaveCustomUrls();
+    if (event.key === 'Enter' && !isSaving) handleSaveCustomUrls();
   };
 
   return (

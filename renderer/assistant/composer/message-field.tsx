@@ -52,8 +52,6 @@ export function MessageField({ ref, book, onSubmit }: MessageFieldProps) {
   }
 
   function actionOf(event: KeyboardEvent): (() => void) | undefined {
-    // These keys also choose the words of an input method. Some report the one that ends a word only by this code.
-    if (event.nativeEvent.isComposing || event.keyCode === 229) return;
     const isEnter = event.key === 'Enter' && !event.shiftKey;
     if (rows.length > 0) {
       if (event.key === 'ArrowDown') return () => setHighlighted((at + 1) % rows.length);

@@ -39,7 +39,7 @@ export function CommitInput({ value, onCommit, onDone, placeholder, ariaLabel }:
   const pressed = (event: KeyboardEvent<HTMLInputElement>) => {
     // No key reaches the canvas or the shortcuts of the window.
     event.stopPropagation();
-    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
     event.preventDefault();
     if (event.key === 'Escape') type(null);
     event.currentTarget.blur();

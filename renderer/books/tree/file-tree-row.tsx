@@ -182,7 +182,7 @@ function RenameField({ node, onEnd }: { node: WorkspaceTreeNode; onEnd: (typed: 
       onContextMenu={stop}
       onBlur={(event) => end(event.target.value)}
       onKeyDown={(event) => {
-        if (event.nativeEvent.isComposing || event.ctrlKey || event.metaKey) return;
+        if (event.ctrlKey || event.metaKey) return;
         if (event.key !== 'Enter' && event.key !== 'Escape') return;
         event.preventDefault();
         end(event.key === 'Enter' ? event.currentTarget.value : null);

@@ -186,7 +186,7 @@ function Tree({ ref, snapshot }: { ref?: Ref<FilesTreeHandle>; snapshot: Workspa
   };
 
   const pressed = (event: KeyboardEvent) => {
-    if (event.target !== event.currentTarget || event.nativeEvent.isComposing) return;
+    if (event.target !== event.currentTarget) return;
     const act = keyAction(event);
     if (!act) return;
     event.preventDefault();

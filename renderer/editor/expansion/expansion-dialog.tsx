@@ -85,7 +85,7 @@ export function ExpansionModal({ pane, dialog, onClose, onSubmit }: ExpansionMod
   }
 
   function submitByEnter(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing || event.keyCode === 229) return;
+    if (event.key !== 'Enter') return;
     const hasOwnUse = (event.target as Element).closest('textarea, button');
     if (hasOwnUse && !event.ctrlKey && !event.metaKey) return;
     event.preventDefault();

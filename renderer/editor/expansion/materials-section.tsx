@@ -127,7 +127,7 @@ function Picker({ loading, materials, onPick, onClose }: PickerProps) {
 
   /** Otherwise the whole dialog would close, with what was typed in it. */
   function closeByEscape(event: KeyboardEvent): void {
-    if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+    if (event.key !== 'Escape') return;
     event.preventDefault();
     onClose();
   }

@@ -215,7 +215,7 @@ function Models({ draft, id, onChange, onNotice }: ModelsProps) {
   }
 
   function addByEnter(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+    if (event.key !== 'Enter') return;
     event.preventDefault();
     event.stopPropagation();
     add();

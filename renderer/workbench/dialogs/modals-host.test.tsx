@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
 import { allSettled } from '../../../tests/held-bridge';
 import { FakeBackEnd } from '../../../tests/workspace-back-end';
+import { pressOnce } from '../../controls/presses';
 import { setDockApi } from '../../state/dock-tabs';
 import { useWorkspaceStore, waitingRefusals } from '../../state/workspace-store';
 import { findExistingNamesInDir, targetFolder } from './create-document-modal';
@@ -172,6 +173,7 @@ test('a new document goes where it belongs', () => {
 });
 
 test('the keys of the palette belong to an input method while it composes', async () => {
+  pressOnce();
   act(() => useOverlayStore.setState({ commandPaletteOpen: true }));
   const selected = () => document.querySelector('[aria-selected=true]')!.id;
   expect(selected()).toBe('qv-palette-opt-file:一.md');

@@ -66,7 +66,7 @@ export function LeftSidebar({ shown, floating, onCollapse }: LeftSidebarProps) {
 function BookSearch() {
   const query = useWorkspaceStore((state) => state.searchQuery);
   const pressed = (event: KeyboardEvent) => {
-    if (!query || event.nativeEvent.isComposing) return;
+    if (!query) return;
     if (event.key === 'Escape') search('');
     else if (event.key === 'ArrowDown') document.querySelector<HTMLElement>('.hit')?.focus();
     else return;
