@@ -40,6 +40,6 @@ test('a page that is removed leaves the one in view, which another window may ha
   await send(tabs()[1]!, new KeyboardEvent('keydown', { key: 'Delete', bubbles: true }));
   await act(async () => useBoardStore.setState({ board: { ...board!, pages, activePageId: 'page-3' } }));
   const { promptDialog } = useOverlayStore.getState();
-  if (promptDialog?.kind === 'confirm') promptDialog.onConfirm();
+  if (promptDialog?.kind === 'confirm') await act(async () => promptDialog.onConfirm());
   expect(sent()).toEqual([[{ op: 'deletePage', id: 'page-2' }]]);
 });

@@ -96,7 +96,9 @@ test('what is copied and counted is what readers see: no prompts, and a line bet
   await type(views()[0]!, '（笑）((写雨))\n\n- - -\n\n二(AI：写雪)\n***\n');
   await act(async () => document.querySelector<HTMLElement>('[aria-label=一键复制本章纯净正文]')!.click());
   expect(writeText).toHaveBeenCalledWith('一（笑）\n\n***\n\n二');
-  await vi.waitFor(() => expect(document.querySelector('.count')!.textContent).toBe('5 字'));
+  // They are counted after a pause.
+  await act(() => new Promise((resolve) => setTimeout(resolve, 300)));
+  expect(document.querySelector('.count')!.textContent).toBe('5 字');
 });
 
 const kept = () => backEnd.asked.filter(({ channel }) => channel === 'timeMachine:record');

@@ -89,9 +89,9 @@ test('notes of the book and of the knowledge base are added and left out', async
   await click('添加设定');
   await click('罗照');
   await click('附加知识库');
-  await vi.waitFor(async () => {
-    await act(allSettled);
-    expect(button('丁')).toBeDefined();
+  await act(async () => {
+    await vi.waitFor(() => expect(bridge.count('kb:listTree')).toBe(1));
+    await allSettled();
   });
   for (const note of ['甲', '乙', '丙']) await click(note);
   expect(button('丁').disabled).toBe(true);
