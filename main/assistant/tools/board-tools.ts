@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isBookCardColor } from '#shared/card-color';
 import { splitPath } from '#shared/document-file';
-import type { BoardDocument, BoardPatchOp } from '#shared/records/board';
+import type { BoardDocument, BoardPatchOp, CanvasPage } from '#shared/records/board';
 import type { BookCard, CardInput } from '#shared/records/cards';
 import { booleanOnly } from '#shared/values';
 import { attempt } from '../../attempt';
@@ -23,7 +23,9 @@ export const BOARD_TOOLS: Record<string, Tool> = {
   board_write: changesBook((ctx, { board, summary }) => {
     assertStillAsRead(ctx, BOARD_REL_PATH);
     const snapshot = ctx.adapter.writeBoard(board);
-    const warnings = collectBoardLinkedWarnings(ctx.adapter, ctx.adapter.readBoard());
+    const written = ctx.adapter.readBoard();
+    const { pages = [] } = board as Partial<BoardDocument>;
+    const warnings = [...lostEdges(pages, written), ...collectBoardLinkedWarnings(ctx.adapter, written)];
     return finishBookWrite(ctx, snapshot, summary, '更新故事看板配置', { warnings });
   }),
   board_patch: changesBook((ctx, { ops, summary }) => {
@@ -32,7 +34,8 @@ export const BOARD_TOOLS: Record<string, Tool> = {
     if (operations.some((operation) => concernsWholePage(before, operation))) assertStillAsRead(ctx, BOARD_REL_PATH);
     const vain = vainDeletions(before, operations);
     const { board, snapshot } = patchBoard(ctx.adapter, operations);
-    const warnings = [...vain, ...collectBoardLinkedWarnings(ctx.adapter, board)];
+    const lost = lostEdges(operations, board);
+    const warnings = [...vain, ...lost, ...collectBoardLinkedWarnings(ctx.adapter, board)];
     return finishBookWrite(ctx, snapshot, summary, '增量更新故事看板', { warnings });
   }),
 
@@ -81,7 +84,7 @@ export const BOARD_TOOLS: Record<string, Tool> = {
 };
 
 const OPERATION_FORM = [
-  '每项写作 {"op":"upsertPlacement","placement":{"id":"…","cardId":"…","position":{"x":280,"y":0}}}',
+  '每项写作 {"op":"upsertPlacement","placement":{"id":"…","cardId":"card-…","position":{"x":280,"y":0}}}',
   '连线写作 {"op":"upsertEdge","edge":{"id":"…","source":"…","target":"…"}}，两端是 placement 的 id',
   '页面、画框则为 page、frame，字段同 board_read',
   '删除写作 {"op":"deletePlacement","id":"…"}。',
@@ -92,7 +95,8 @@ function patchBoard(adapter: VaultBookAdapter, operations: BoardPatchOp[]) {
   try {
     return adapter.patchBoard(operations);
   } catch (error) {
-    if (error instanceof Error && error.message.endsWith('patch operation')) error.message += `。${OPERATION_FORM}`;
+    if (error instanceof Error && /patch operation$|^pages\[/.test(error.message))
+      error.message += `。${OPERATION_FORM}`;
     throw error;
   }
 }
@@ -113,6 +117,18 @@ function vainDeletions({ pages }: BoardDocument, operations: readonly BoardPatch
     if (!/^delete(Page|Placement|Frame|Edge)$/.test(String(op)) || known.has(id)) return [];
     return `${op} 什么也没有删除：${id ? `白板上没有 id 为 ${id} 的内容` : `缺少 id，应写作 {"op":"${op}","id":"…"}`}`;
   });
+}
+
+/** A line is not drawn when an end of it is no placement. Models name the cards there. */
+function lostEdges(given: readonly (BoardPatchOp | CanvasPage)[], { pages }: BoardDocument): string[] {
+  const drawn = new Set(pages.flatMap(({ edges }) => edges.map(({ id }) => id)));
+  const edges = given.flatMap((change) => {
+    if ('edge' in change) return change.edge;
+    return ('page' in change ? change.page : (change as Partial<CanvasPage>)).edges ?? [];
+  });
+  return edges.flatMap(({ id, source, target }) =>
+    drawn.has(id) ? [] : `连线 ${id} 没有画上：${source} 与 ${target} 须是同一页上 placement 的 id`,
+  );
 }
 
 const cardId = ({ id }: Args) => required(id, '缺少卡片 id');

@@ -240,12 +240,32 @@ test('a board tells which of its cards and documents are missing', async () => {
     warnings: ['画布节点 p2 引用的卡片不存在: card-gone', 'linkedRelPath 指向的文件暂不存在: 设定/无.md'],
   });
   await expect(run('board_patch')).rejects.toMatchObject({ code: 'INVALID_BOARD_PATCH' });
-  const ops = [{ type: 'upsertPlacement', placement: place('p4', card.id) }];
-  const { message: refusal } = await run('board_patch', { ops }).then(String, (error) => error);
-  const shown = refusal
-    .match(/{"op":"upsert.*?}}+/g)!
-    .map((op: string) => op.replace('"cardId":"…"', `"cardId":"${card.id}"`));
-  expect(await run('board_patch', { ops: shown.map((op: string) => JSON.parse(op)) })).toMatchObject({ ok: true });
+  for (const guess of [
+    { type: 'upsertPlacement', placement: place('p4', card.id) },
+    { op: 'upsertPlacement', placement: { id: 'p4', cardId: card.id, x: 0, y: 0 } },
+  ]) {
+    const { message: refusal } = await run('board_patch', { ops: [guess] }).then(String, (error) => error);
+    const shown = refusal
+      .match(/{"op":"upsert.*?}}+/g)!
+      .map((op: string) => op.replace('"cardId":"card-…"', `"cardId":"${card.id}"`));
+    expect(await run('board_patch', { ops: shown.map((op: string) => JSON.parse(op)) })).toMatchObject({ ok: true });
+  }
+});
+
+test('a line between two cards is not told as drawn when the board has not taken it', async () => {
+  const { card } = adapter.upsertCard({ title: '一', origin: { kind: 'manual' } });
+  const placements = ['p1', 'p2'].map((id) => ({ id, cardId: card.id, position: { x: 0, y: 0 } }));
+  const board = adapter.readBoard();
+  for (const [target, warnings] of [
+    [card.id, [expect.stringContaining('连线 e1 没有画上')]],
+    ['p2', []],
+  ] as const) {
+    const edge = { id: 'e1', source: 'p1', target };
+    const page = { ...board.pages[0]!, placements, edges: [edge] };
+    expect(await run('board_write', { board: { ...board, pages: [page] } })).toMatchObject({ warnings });
+    expect(await run('board_patch', { ops: [{ op: 'upsertEdge', edge }] })).toMatchObject({ warnings });
+    expect(await run('board_patch', { ops: [{ op: 'upsertPage', page }] })).toMatchObject({ warnings });
+  }
 });
 
 test('a whole page of the board is not replaced or deleted once the writer has gone on with it', async () => {
