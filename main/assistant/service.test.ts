@@ -72,6 +72,10 @@ test('the open document is read and changed under the name that the prompt gives
   await desk.send('他是大副', { activeDocument: { relPath: path, content: '船长' } as never });
   expect(promptOf(0)).toContain(`【当前打开文档：${path} `);
   expect(desk.read('人物/林海.md')).toBe('大副');
+  // A quoted passage is named like that, too.
+  desk.model.script.push({ toolCalls: [{ name: 'book_read_file', args: { path } }] }, { text: '好' });
+  await desk.send('前后文呢', { attachments: [{ relPath: path, startLine: 1, endLine: 1, text: '大副' }] });
+  expect(promptOf(4)).toContain('"content":"大副"');
 });
 
 test('a note that the writer names is read in whatever folder it lies', async () => {
