@@ -22,7 +22,7 @@ const zhang = note('人物/张三.md', { aliases: ['zhang san'] });
 const notes = [note('张三.md', { title: '另一个张三' }), zhang, note('设定/渡口.md'), note('设定/3#楼.md')];
 
 test.each([
-  ['人物/张三#外貌', '人物/张三.md'],
+  ['人物/张三#外貌/渡口', '人物/张三.md'],
   ['\\青峦记\\人物\\张三.MD', '人物/张三.md'],
   ['张三.md', '张三.md'],
   ['旧稿/渡口', '设定/渡口.md'],
