@@ -2,10 +2,17 @@ import { type EditorState, StateField, type Text } from '@codemirror/state';
 import { Decoration, type DecorationSet, EditorView } from '@codemirror/view';
 import { frontMatterLineCount } from '#shared/text/front-matter';
 
+/** Each key asks for the end several times, and a search for each place that it finds. */
+const ends = new WeakMap<Text, number>();
+
 /** The start of the text after the front matter; 0 when there is none. */
 export function frontMatterEnd(doc: Text): number {
+  const known = ends.get(doc);
+  if (known !== undefined) return known;
   const lines = frontMatterLineCount(doc.lines, (index) => doc.line(index + 1).text);
-  return lines > 0 ? Math.min(doc.line(lines).to + 1, doc.length) : 0;
+  const end = lines > 0 ? Math.min(doc.line(lines).to + 1, doc.length) : 0;
+  ends.set(doc, end);
+  return end;
 }
 
 /**
