@@ -1,5 +1,5 @@
 import { type NodeProps, NodeResizer, useOnViewportChange } from '@xyflow/react';
-import { type CSSProperties, type KeyboardEvent, memo, useEffect, useRef, useState } from 'react';
+import { type CSSProperties, memo, useEffect, useRef, useState } from 'react';
 import { Palette } from '#icon/Palette';
 import { Trash } from '#icon/Trash';
 import { CARD_PALETTE_NAMES } from '../cards/card-colors';
@@ -8,12 +8,18 @@ import { IconButton } from '../controls/icon-button';
 import { Floating } from '../controls/menus/floating';
 import { type StoryFrameNode as FrameNode, useStorylineCanvasState } from './canvas-state';
 import { handleDeleteFrame, handleResizeFrameEnd, handleUpdateFrame } from './frame-edge-actions';
+import { NameField } from './name-field';
 import { wholeBox } from './sticky-card-node';
 
 /** A titled area behind the cards. Only its head and its edges can be grasped; the rest belongs to what lies in it. */
 export const StoryFrameNode = memo(
   function StoryFrameNode({ id, data: { title, color }, selected }: NodeProps<FrameNode>) {
     const [isRenaming, setIsRenaming] = useRenaming(id);
+    const rename = (written: string) => {
+      setIsRenaming(false);
+      const name = written.trim();
+      if (name && name !== title) handleUpdateFrame(id, { title: name });
+    };
     return (
       <section className="frame" aria-label={title} style={{ '--note': `var(--note-${color})` } as CSSProperties}>
         {GRIPS.map((side) => (
@@ -21,7 +27,7 @@ export const StoryFrameNode = memo(
         ))}
         <header className="frame-grip" title="拖动标题栏或边框可连同框内卡片一起移动 · 双击标题改名">
           {isRenaming ? (
-            <TitleField id={id} title={title} onClose={() => setIsRenaming(false)} />
+            <NameField className="nodrag nopan" name={title} aria-label="画框名称" onClose={rename} />
           ) : (
             // biome-ignore lint/a11y/noStaticElementInteractions: the frame's menu renames it too.
             <b
@@ -71,34 +77,6 @@ function useRenaming(id: string) {
     answered.current = asked;
   }, [asked]);
   return [isRenaming, setIsRenaming] as const;
-}
-
-function TitleField({ id, title, onClose }: { id: string; title: string; onClose: () => void }) {
-  const field = useRef<HTMLInputElement>(null);
-  const isDone = useRef(false);
-  useEffect(() => field.current?.select(), []);
-
-  const close = (save: boolean) => {
-    if (isDone.current) return;
-    isDone.current = true;
-    const written = field.current?.value.trim();
-    if (save && written && written !== title) handleUpdateFrame(id, { title: written });
-    onClose();
-  };
-  const pressed = (event: KeyboardEvent) => {
-    event.stopPropagation();
-    if (event.key === 'Enter' || event.key === 'Escape') close(event.key === 'Enter');
-  };
-  return (
-    <input
-      ref={field}
-      className="nodrag nopan"
-      defaultValue={title}
-      aria-label="画框名称"
-      onKeyDown={pressed}
-      onBlur={() => close(true)}
-    />
-  );
 }
 
 function ColorButton({ id, color }: { id: string; color: FrameNode['data']['color'] }) {

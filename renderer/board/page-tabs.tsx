@@ -10,6 +10,7 @@ import { IconButton } from '../controls/icon-button';
 import { pageInView, useBoardStore } from '../state/board-store';
 import { askWriter } from '../state/overlay-store';
 import { createBoardItemId } from './geometry';
+import { NameField } from './name-field';
 
 /** The pages of the board: to choose, add, rename and delete. */
 export function BoardPageTabs() {
@@ -80,7 +81,15 @@ export function BoardPageTabs() {
         {tabs.length > 0 && <span role="tablist" aria-label="故事线画布页签" aria-owns={tabs.join(' ')} />}
         {pages.map((page) =>
           page.id === renaming?.id ? (
-            <NameField key={page.id} name={page.name} onClose={(written) => rename(page, written)} />
+            <NameField
+              key={page.id}
+              className="input page-name"
+              // It also brings the field into sight, which may be behind many tabs.
+              autoFocus
+              name={page.name}
+              aria-label="重命名画布"
+              onClose={(written) => rename(page, written)}
+            />
           ) : (
             <PageTab
               key={page.id}
@@ -153,32 +162,5 @@ function PageTab({ id, name, isShown, onSelect, onRename, onRemove }: PageTabPro
         </span>
       )}
     </div>
-  );
-}
-
-/** Closes with the old name when Escape is pressed, otherwise with what was written. */
-function NameField({ name, onClose }: { name: string; onClose: (written: string) => void }) {
-  const field = useRef<HTMLInputElement>(null);
-  useEffect(() => {
-    // Selecting the name alone would leave the field out of sight behind many tabs.
-    field.current!.focus();
-    field.current!.select();
-  }, []);
-  const pressed = (event: KeyboardEvent) => {
-    event.stopPropagation();
-    if (event.key !== 'Enter' && event.key !== 'Escape') return;
-    event.preventDefault();
-    if (event.key === 'Escape') field.current!.value = name;
-    field.current!.blur();
-  };
-  return (
-    <input
-      ref={field}
-      className="input page-name"
-      defaultValue={name}
-      aria-label="重命名画布"
-      onKeyDown={pressed}
-      onBlur={({ target }) => onClose(target.value)}
-    />
   );
 }
