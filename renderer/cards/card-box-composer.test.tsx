@@ -3,7 +3,7 @@ import { act, createRef } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { HeldBridge } from '../../tests/held-bridge';
-import { draftOf } from '../state/card-draft';
+import { draftOf, saveInRenamedBook } from '../state/card-draft';
 import { useCardStore } from '../state/card-store';
 import { saveHeldBackEdits } from '../state/held-back-edits';
 import { CardBoxComposer, setComposing } from './card-box-composer';
@@ -35,6 +35,10 @@ test('a half-written card stays with its book', async () => {
   turnTo('乙');
   await act(async () => void saveHeldBackEdits());
   expect(saves()).toEqual([['/甲', '甲书的伏笔']]);
+  await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
+  const renamed = { id: '丙', title: '丙', bookRoot: '/丙', workspaceMode: 'vault' as const };
+  await act(async () => void saveInRenamedBook('/甲', renamed));
+  expect(saves()).toEqual([['/丙', '甲书的伏笔']]);
   await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
 });
 

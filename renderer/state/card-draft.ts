@@ -1,8 +1,9 @@
 import { useEffect, useMemo } from 'react';
 import { createStore, useStore } from 'zustand';
 import type { BookCard } from '#shared/records/cards';
+import type { WorkspaceBook } from '#shared/records/workspace';
 import { isCardDeleted, useCardStore } from './card-store';
-import { HELD_BACK_MS, onLeaving, RETRY_MS } from './held-back-edits';
+import { HELD_BACK_MS, onLeaving, RETRY_MS, saveHeldBackEdits } from './held-back-edits';
 import { flashStatus } from './overlay-store';
 import { samePathHere } from './workspace-path';
 
@@ -129,6 +130,15 @@ const unlike = (fields: CardEdits, others: CardEdits): CardEdits =>
     ),
   );
 
+let renamed: { from: string; book: WorkspaceBook } | undefined;
+
+/** Stores what was being written on cards when the folder of their book got another name. Drafts stay with the old one. */
+export async function saveInRenamedBook(from: string, book: WorkspaceBook): Promise<void> {
+  renamed = { from, book };
+  await saveHeldBackEdits();
+  renamed = undefined;
+}
+
 /** The draft of a card of a book, or without an id of a new one. It stays with that book. */
 export function draftOf(id = '', bookRoot = useCardStore.getState().bookRoot): CardDraft {
   const { upsertCardForBook } = useCardStore.getState();
@@ -152,7 +162,8 @@ export function draftOf(id = '', bookRoot = useCardStore.getState().bookRoot): C
     // Words for a deleted card have nowhere to go.
     if (id && isCardDeleted(bookRoot, id)) return { ok: true as const, card: { ...card, ...edits } };
     const input = id ? { id, ...edits, mustExist: true } : { title: '灵感便签', ...edits };
-    const stored = await upsertCardForBook(bookId, bookRoot, input);
+    const book = renamed && samePathHere(renamed.from, bookRoot) ? renamed.book : { id: bookId, bookRoot };
+    const stored = await upsertCardForBook(book.id, book.bookRoot, input);
     if (stored.ok) card = stored.card;
     // The writer is told once, not at each further try.
     else if (stored.error !== draft.state.getState().error) flashStatus(stored.error);
