@@ -1,5 +1,6 @@
 import type { ActiveDocumentPayload } from '#shared/records/assistant';
-import { useWorkspaceStore } from '../../state/workspace-store';
+import { sourceFor } from '../../state/assistant-draft-store';
+import { activeBook, resolveBookIdForRelPath, useWorkspaceStore } from '../../state/workspace-store';
 
 /** A document up to this length goes along whole. */
 const WINDOW = 3600;
@@ -8,10 +9,17 @@ const LINE_REACH = 200;
 
 /** The open document as the assistant gets it: around the cursor when it is long. Null while it cannot be read. */
 export function buildActiveDocumentPayload(relPath: string | null): ActiveDocumentPayload | null {
-  const { openFiles, viewStates } = useWorkspaceStore.getState();
+  const { openFiles, viewStates, snapshot, activeBookId } = useWorkspaceStore.getState();
   const buffer = relPath ? openFiles[relPath] : undefined;
   if (!relPath || !buffer || buffer.loading || buffer.error) return null;
-  return { relPath, ...excerptAround(buffer.content, viewStates[relPath]?.head ?? 0), dirty: buffer.dirty };
+  // In an open library, the assistant of another book may be asked.
+  const bookId = resolveBookIdForRelPath(snapshot, relPath);
+  const book = snapshot?.books.find(({ id }) => id === bookId);
+  return {
+    relPath: sourceFor(activeBook({ snapshot, activeBookId }), { relPath, book }),
+    ...excerptAround(buffer.content, viewStates[relPath]?.head ?? 0),
+    dirty: buffer.dirty,
+  };
 }
 
 /** `startLine` and `cursorLine` count from 1; the first in the whole text, the second in the excerpt. */

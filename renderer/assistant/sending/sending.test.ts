@@ -105,10 +105,14 @@ test('excerpts stay for the next question when a command is sent', async () => {
   bridge.back['assistant:send'] = () => runtime();
   expect(await submitDraft(options)).toBe(true);
   await vi.waitFor(() => expect(draft()).toMatchObject({ draftPrompt: '', attachments: [excerpt] }));
+  useWorkspaceStore.setState({ activeRelPath: '长夜/正文/1.md' });
   draft().setDraftPrompt('/续写');
   expect(await submitDraft(options)).toBe(true);
   await vi.waitFor(() => expect(draft()).toMatchObject({ draftPrompt: '', attachments: [] }));
-  expect(bridge.asked.at(-1)!.sent).toMatchObject({ attachments: [{ ...place, relPath: '《长夜》正文/1.md' }] });
+  expect(bridge.asked.at(-1)!.sent).toMatchObject({
+    attachments: [{ ...place, relPath: '《长夜》正文/1.md' }],
+    activeDocument: { relPath: '《长夜》长夜/正文/1.md' },
+  });
 });
 
 test('when chapters may be written, everything of the book is saved first', async () => {
