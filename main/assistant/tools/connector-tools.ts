@@ -23,6 +23,8 @@ export const CONNECTOR_TOOLS: Record<string, Tool<ConnectorToolContext>> = {
       { regex: regex === true, subPath: givenText(subPath), maxMatches: wholeNumber(maxMatches) },
     );
     const lines = matches.map(({ relPath, line, text }) => `${relPath}:${line}: ${text}`).join('\n');
+    // Models are used to searches that take several words, or a pattern without being told.
+    const isTakenWhole = matches.length === 0 && regex !== true && /\s|\||\.\*/.test(found.query);
     return {
       connectorId,
       query: found.query,
@@ -31,6 +33,7 @@ export const CONNECTOR_TOOLS: Record<string, Tool<ConnectorToolContext>> = {
       truncated,
       dataOnly: true,
       wrappedMatches: await connectors.wrapKbExternalData(`grep:${connector.name}`, lines),
+      ...(isTakenWhole && { notice: '没有一行含有这整段文字。几个词请写成 甲|乙，并把 regex 设为 true。' }),
     };
   }),
 
@@ -77,8 +80,17 @@ export const CONNECTOR_TOOLS: Record<string, Tool<ConnectorToolContext>> = {
 function onConnector(
   run: (connectors: Connectors, connector: KbConnectorRecord, args: Args, signal?: AbortSignal) => unknown,
 ): Tool<ConnectorToolContext> {
-  return async (ctx, args, signal) =>
-    run(ctx.kbConnectorStore, await requireKbConnector(ctx, args.connectorId), args, signal);
+  return async (ctx, args, signal) => {
+    const connector = await requireKbConnector(ctx, args.connectorId);
+    try {
+      return await run(ctx.kbConnectorStore, connector, args, signal);
+    } catch (error) {
+      // Models guess paths, and would tell the writer that a file was deleted.
+      const path = givenText(args.relPath) ?? givenText(args.subPath);
+      if (!path || (error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+      throw new Error(`找不到 ${path}。请先用 kb_explore_dir 查看「${connector.name}」里有哪些文件`);
+    }
+  };
 }
 
 /** Finds a connector that this call may ask: the one that the call is limited to, or one that is enabled in the book. */

@@ -466,10 +466,11 @@ test('connectors are asked only where the book or the call allows it, and their 
     grepConnectorFiles: (_: object, query: string, { regex }: { regex: boolean }) => ({
       connectorId: 'on',
       query,
-      matches: [{ relPath: 'a.md', line: 2, text: `${regex}` }],
+      matches: query === '雨' ? [{ relPath: 'a.md', line: 2, text: `${regex}` }] : [],
       scannedFiles: 1,
       truncated: false,
     }),
+    readConnectorFileSlice: () => Promise.reject(Object.assign(new Error(), { code: 'ENOENT' })),
     wrapKbExternalData: (source: string, content: string) => `<${source}>${content}`,
   } as unknown as ToolExecutionContext['kbConnectorStore'];
   const grep = (connectorId: string, allowedKbConnectorId?: string) =>
@@ -491,4 +492,10 @@ test('connectors are asked only where the book or the call allows it, and their 
   expect(await grep('off', 'off')).toMatchObject({ matchCount: 1 });
   await expect(grep('on', 'off')).rejects.toThrow('当前识库任务仅允许访问连接器 off。');
   await expect(grep('gone', 'gone')).rejects.toThrow('找不到外部知识库连接器: gone');
+
+  // What a model has written wrongly is not told as missing.
+  const ask = (name: string, args: object) =>
+    run(name, { connectorId: 'on', ...args }, { kbConnectorStore: connectors });
+  expect(await ask('kb_grep_files', { query: '雨|雪' })).toMatchObject({ notice: expect.stringContaining('regex') });
+  await expect(ask('kb_read_file_slice', { relPath: '资料/a.md' })).rejects.toThrow('kb_explore_dir');
 });
