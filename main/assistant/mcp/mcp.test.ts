@@ -99,7 +99,9 @@ test('an agent finds the tools, uses them, and the writer sees which', async () 
   expect(readFileSync(join(entry.adapter!.bookRoot, CHAPTER), 'utf8')).toBe('旧');
   expect(await read('设定/无.md')).toMatchObject({
     isError: true,
-    content: [{ type: 'text', text: '[FILE_NOT_FOUND] 找不到指定文件: 设定/无.md' }],
+    content: [
+      { type: 'text', text: '[FILE_NOT_FOUND] 找不到指定文件: 设定/无.md。请用 book_list_files 查看有哪些文件' },
+    ],
   });
   expect(events.length).toBe(6);
   expect(events.at(-1)).toMatchObject({
@@ -108,7 +110,11 @@ test('an agent finds the tools, uses them, and the writer sees which', async () 
     steps: [
       { tool: 'book_read_file', status: 'done' },
       { tool: 'book_write_file', label: '写入正文章节', targetPath: CHAPTER, status: 'done' },
-      { tool: 'book_read_file', status: 'error', detail: '找不到指定文件: 设定/无.md' },
+      {
+        tool: 'book_read_file',
+        status: 'error',
+        detail: '找不到指定文件: 设定/无.md。请用 book_list_files 查看有哪些文件',
+      },
     ],
   });
   // As Claude Code sends lists.

@@ -32,10 +32,13 @@ function runnerOf<Context>(...groups: Record<string, Tool<Context>>[]) {
       return result;
     } catch (error) {
       if (!(error instanceof Error)) throw error;
+      const { code } = error as NodeJS.ErrnoException;
+      // The prompt lists no chapters, so models guess what they are called.
+      if (code === 'FILE_NOT_FOUND') error.message += '。请用 book_list_files 查看有哪些文件';
       const message = messageOf(error);
       if (message === error.message) throw error;
       // A model need not learn where the folders of this computer lie.
-      throw new SandboxError((error as NodeJS.ErrnoException).code!, message);
+      throw new SandboxError(code!, message);
     }
   };
 }
