@@ -89,7 +89,7 @@ const BOOK_DOMAIN_MCP_TOOLS: readonly BookToolSpec[] = [
   writing(
     'memory_write',
     '更新本书 AGENTS.md；保持精炼（建议 <= 1500 字），仅记录当前进度与作者确认的核心决定。',
-    { text: text(), summary: text() },
+    { text: text('新的全文，替换原有内容'), summary: text() },
     ['text'],
   ),
   reading('log_read', '读取本书 创作日志.md（可传 limitEntries 仅看最近 N 条里程碑）。', { limitEntries: integer() }),
