@@ -16,6 +16,9 @@ export interface Question extends AnswerListeners {
   signal: AbortSignal;
 }
 
+/** Each step of a task sends all before it again. Claude charges a tenth for what it was told to keep. */
+const KEPT = { providerOptions: { anthropic: { cacheControl: { type: 'ephemeral' } } } };
+
 /**
  * Asks a model once. Rejects with the signal's reason when that aborts. The message of any other error names the
  * HTTP status, if there was one, and says "ended without finish_reason" for an answer that was cut off.
@@ -26,8 +29,11 @@ export async function askModel(model: EngineModel, question: Question): Promise<
   try {
     signal.throwIfAborted();
     const client = await clientOf(model);
+    const prompt: Message[] = [{ role: 'system', content: wellFormed(systemPrompt) }, ...messages];
+    // Without tools there is no next step.
+    if (tools) for (const at of [0, messages.length]) prompt[at] = { ...prompt[at]!, ...KEPT };
     const { stream } = await client.doStream({
-      prompt: [{ role: 'system', content: wellFormed(systemPrompt) }, ...messages],
+      prompt,
       tools: tools?.map(({ name, description, inputSchema }) => ({ type: 'function', name, description, inputSchema })),
       maxOutputTokens,
       abortSignal: signal,

@@ -28,6 +28,10 @@ test.each([
   ],
   ['"gemma3" does not support thinking', [{ reasoning_effort: 'low' }, {}, undefined]],
   [
+    'system.0.cache_control: Extra inputs are not permitted',
+    [{ system: [{ text: '甲', cache_control: {} }] }, { system: [{ text: '甲' }] }, undefined],
+  ],
+  [
     'adaptive thinking is not supported on this model',
     [
       { max_tokens: 8192, thinking: { type: 'adaptive' }, output_config: { effort: 'low' } },

@@ -11,6 +11,7 @@ export const THINKING_BUDGETS = { low: 2048, medium: 8192, high: 16_384, xhigh: 
  * makes the request that the model will take; undefined when the refusal is about something else.
  */
 export function withoutRefused(body: Body, refusal: string): Body | undefined {
+  if (refusal.includes('cache_control')) return withoutKept(body);
   if (refusal.includes('reasoning_content'))
     return refusal.includes('unsupported') ? withoutThoughts(body) : withThoughts(body);
   const accepted =
@@ -43,6 +44,11 @@ export function withoutRefused(body: Body, refusal: string): Body | undefined {
   if (!/max_\w{0,20}tokens|in the completion/.test(refusal) || body.system) return undefined;
   const { max_tokens, max_completion_tokens, ...rest } = body;
   return Number(max_tokens) > SMALL_LIMIT ? { ...rest, max_tokens: SMALL_LIMIT } : ifShorter(rest, body);
+}
+
+function withoutKept(body: Body): Body | undefined {
+  const plain = JSON.stringify(body, (name, value) => (name === 'cache_control' ? undefined : value));
+  return plain === JSON.stringify(body) ? undefined : JSON.parse(plain);
 }
 
 interface SentTool {

@@ -304,6 +304,16 @@ test.each(['functions.write', 'default_api:write', 'write<|channel|>commentary']
   },
 );
 
+test.each(PROTOCOLS)('%s: Claude keeps what each step of a task sends again', async (protocol) => {
+  server.script.push({ toolCalls: [{ name: 'write', args: { path: '甲' } }] });
+  await run({ connection: connect({ protocol }), ...tools(() => 1) });
+  const asked = server.chats.map(({ body: { system = [], messages } }) => [system, messages.at(-1).content]);
+  const isKept = asked
+    .flat()
+    .map((content) => JSON.stringify(content).includes('"cache_control":{"type":"ephemeral"}'));
+  expect(isKept).toEqual(Array(4).fill(protocol === 'anthropic'));
+});
+
 test('offers only the allowed tools', async () => {
   server.script.push({ toolCalls: [{ name: 'write', args: { path: '甲' } }] });
   const execute = vi.fn();
