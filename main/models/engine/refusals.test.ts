@@ -32,6 +32,10 @@ test.each([
     [{ system: [{ text: '甲', cache_control: {} }] }, { system: [{ text: '甲' }] }, undefined],
   ],
   [
+    'tools.0.custom.eager_input_streaming: Extra inputs are not permitted',
+    [{ tools: [{ name: 'a', eager_input_streaming: true }] }, { tools: [{ name: 'a' }] }, undefined],
+  ],
+  [
     'adaptive thinking is not supported on this model',
     [
       { max_tokens: 8192, thinking: { type: 'adaptive' }, output_config: { effort: 'low' } },

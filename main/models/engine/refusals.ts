@@ -11,7 +11,8 @@ export const THINKING_BUDGETS = { low: 2048, medium: 8192, high: 16_384, xhigh: 
  * makes the request that the model will take; undefined when the refusal is about something else.
  */
 export function withoutRefused(body: Body, refusal: string): Body | undefined {
-  if (refusal.includes('cache_control')) return withoutKept(body);
+  const [spare] = /cache_control|eager_input_streaming/.exec(refusal) ?? [];
+  if (spare) return without(body, spare);
   if (refusal.includes('reasoning_content'))
     return refusal.includes('unsupported') ? withoutThoughts(body) : withThoughts(body);
   const accepted =
@@ -46,8 +47,9 @@ export function withoutRefused(body: Body, refusal: string): Body | undefined {
   return Number(max_tokens) > SMALL_LIMIT ? { ...rest, max_tokens: SMALL_LIMIT } : ifShorter(rest, body);
 }
 
-function withoutKept(body: Body): Body | undefined {
-  const plain = JSON.stringify(body, (name, value) => (name === 'cache_control' ? undefined : value));
+/** Relays that ask Claude at another vendor refuse what only spares time or money, wherever it stands. */
+function without(body: Body, field: string): Body | undefined {
+  const plain = JSON.stringify(body, (name, value) => (name === field ? undefined : value));
   return plain === JSON.stringify(body) ? undefined : JSON.parse(plain);
 }
 
