@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isBookCardColor } from '#shared/card-color';
 import { splitPath } from '#shared/document-file';
-import type { BoardDocument, BoardPatchOp, CanvasPage } from '#shared/records/board';
+import type { BoardDocument, BoardPatchOp, CanvasPage, StoryEdge } from '#shared/records/board';
 import type { BookCard, CardInput } from '#shared/records/cards';
 import { booleanOnly } from '#shared/values';
 import { attempt } from '../../attempt';
@@ -119,13 +119,13 @@ function vainDeletions({ pages }: BoardDocument, operations: readonly BoardPatch
   });
 }
 
+type GivenEdges = Partial<{ edge: StoryEdge; page: CanvasPage; edges: StoryEdge[] }>;
+
 /** A line is not drawn when an end of it is no placement. Models name the cards there. */
-function lostEdges(given: readonly (BoardPatchOp | CanvasPage)[], { pages }: BoardDocument): string[] {
+function lostEdges(given: readonly object[], { pages }: BoardDocument): string[] {
   const drawn = new Set(pages.flatMap(({ edges }) => edges.map(({ id }) => id)));
-  const edges = given.flatMap((change) => {
-    if ('edge' in change) return change.edge;
-    return ('page' in change ? change.page : (change as Partial<CanvasPage>)).edges ?? [];
-  });
+  // Models also send the fields of other operations, without a value.
+  const edges = given.flatMap((change: GivenEdges) => change.edge || change.page?.edges || change.edges || []);
   return edges.flatMap(({ id, source, target }) =>
     drawn.has(id) ? [] : `连线 ${id} 没有画上：${source} 与 ${target} 须是同一页上 placement 的 id`,
   );

@@ -264,7 +264,7 @@ test('a line between two cards is not told as drawn when the board has not taken
     const page = { ...board.pages[0]!, placements, edges: [edge] };
     expect(await run('board_write', { board: { ...board, pages: [page] } })).toMatchObject({ warnings });
     expect(await run('board_patch', { ops: [{ op: 'upsertEdge', edge }] })).toMatchObject({ warnings });
-    expect(await run('board_patch', { ops: [{ op: 'upsertPage', page }] })).toMatchObject({ warnings });
+    expect(await run('board_patch', { ops: [{ op: 'upsertPage', page, edge: null }] })).toMatchObject({ warnings });
   }
 });
 
