@@ -58,6 +58,8 @@ describe('a chapter', () => {
     await expect(run('book_write_file', chapter)).rejects.toMatchObject({ code: 'FORBIDDEN_MANUSCRIPT_WRITE' });
     expect([told, text(CHAPTER)]).toEqual([[], '旧']);
     const allowManuscriptWrite = true;
+    const ofOtherBook = { ...chapter, path: `《长夜》${CHAPTER}` };
+    await expect(run('book_write_file', ofOtherBook, { allowManuscriptWrite })).rejects.toThrow('不在本书中');
     expect(await run('book_write_file', { ...chapter, summary: ' ' }, { allowManuscriptWrite })).toEqual({
       ok: true,
       changeId: 'c1',
