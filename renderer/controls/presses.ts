@@ -58,7 +58,6 @@ export function pressOnce(): void {
     if (!repeat) goesOnIn = key === 'Escape' || (key === 'Enter' && isCommand) ? null : target;
     else if (target !== goesOnIn) refuse(event);
   };
-  window.addEventListener('keydown', keyPressed, true);
 
   let lostLetterAt = -PAUSE;
   const written = (event: KeyboardEvent) => {
@@ -68,13 +67,12 @@ export function pressOnce(): void {
     if (/^\p{L}$/u.test(key)) lostLetterAt = timeStamp;
     else if ([' ', 'Enter', 'Backspace', 'Delete'].includes(key) && timeStamp - lostLetterAt < PAUSE) refuse(event);
   };
-  window.addEventListener('keydown', written, true);
 
   const composed = (event: KeyboardEvent) => {
     const isTaken = event.isComposing || event.keyCode === 229;
     if (isTaken && (event.target as Element).matches('input, textarea')) event.stopImmediatePropagation();
   };
-  window.addEventListener('keydown', composed, true);
+  for (const heard of [keyPressed, written, composed]) window.addEventListener('keydown', heard, true);
 }
 
 /**
