@@ -18,6 +18,7 @@ beforeEach(() => {
 const start = () => new Application(host, join(folder, 'Quilvane')).run();
 
 test('a second launch ends at once and makes nothing', async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
   host.lockGranted = false;
   await start();
   expect(host.exitCode).toBe(0);

@@ -258,6 +258,7 @@ test('conversations and undo follow a renamed book, and a new book at its old pl
 });
 
 test('conversations follow a renamed book, also once more after a crash, while Windows holds what its agent still uses', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
   await desk.send('问');
   const renamed = join(desk.vault, '新名');
   renameSync(desk.book, renamed);
@@ -397,6 +398,7 @@ test('who only looks at a conversation is not asked to open the keyring', async 
 });
 
 test('what was changed can be taken back as soon as a keyring that was locked at the start is open', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
   await desk.ask('setManuscriptPermission', { enabled: true });
   const args = { path: '正文/第1章.md', content: '雨又下了。' };
   desk.model.script.push({ toolCalls: [{ name: 'book_write_file', args }] }, { text: '写好了' });

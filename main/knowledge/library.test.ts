@@ -406,6 +406,7 @@ describe('the reference shelf', () => {
 });
 
 test('a damaged index is put aside and begun anew', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
   await mount();
   knowledge.close();
   await folders.close();
