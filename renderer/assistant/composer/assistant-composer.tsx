@@ -1,5 +1,5 @@
 import './composer.css';
-import { type RefObject, useCallback, useRef, useState } from 'react';
+import { type RefObject, useRef, useState } from 'react';
 import { activeBook, useWorkspaceStore } from '../../state/workspace-store';
 import { submitDraft } from '../sending/submit';
 import { ComposerContextRow } from './context-row';
@@ -18,10 +18,7 @@ export function AssistantComposer({ field }: { field: RefObject<HTMLTextAreaElem
   const composition = useRef<Promise<unknown>>(null);
   const book = useWorkspaceStore(activeBook);
 
-  const submit = useCallback(
-    () => void submitDraft({ includeActiveDoc, untilComposed: () => composition.current }),
-    [includeActiveDoc],
-  );
+  const submit = () => void submitDraft({ includeActiveDoc, untilComposed: () => composition.current });
 
   return (
     <>
