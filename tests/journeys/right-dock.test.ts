@@ -53,7 +53,7 @@ test('a card is written with other panels in between, and becomes a document', a
   await page.getByRole('dialog', { name: '卡片详情精修' }).waitFor();
   await page.getByLabel('卡片正文').fill('初三 高潮 21:10，低潮 03:26');
   await page.mouse.click(5, 5);
-  await page.getByRole('dialog', { name: '关闭卡片前保存未保存修改' }).waitFor();
+  await button('保存并关闭').and(page.locator(':focus')).waitFor();
   await button('取消').last().click();
   await button('导出为文档 (.md)').click();
   await button('确认导出').click();
