@@ -35,9 +35,9 @@ test('a half-written card stays with its book', async () => {
   turnTo('乙');
   await act(async () => void saveHeldBackEdits());
   expect(saves()).toEqual([['/甲', '甲书的伏笔']]);
-  await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
   const renamed = { id: '丙', title: '丙', bookRoot: '/丙', workspaceMode: 'vault' as const };
   await act(async () => void saveInRenamedBook('/甲', renamed));
+  await act(() => bridge.refuse('cards:upsert', '作品根目录不存在'));
   expect(saves()).toEqual([['/丙', '甲书的伏笔']]);
   await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
 });

@@ -135,7 +135,8 @@ let renamed: { from: string; book: WorkspaceBook } | undefined;
 /** Stores what was being written on cards when the folder of their book got another name. Drafts stay with the old one. */
 export async function saveInRenamedBook(from: string, book: WorkspaceBook): Promise<void> {
   renamed = { from, book };
-  await saveHeldBackEdits();
+  // What was on its way may have gone to the old folder.
+  if (!(await saveHeldBackEdits())) await saveHeldBackEdits();
   renamed = undefined;
 }
 
