@@ -9,13 +9,16 @@ const MAX_CHARS = 24_000;
 
 /** The works on the writer's reference shelf. */
 export const REFERENCE_TOOLS: Record<string, Tool> = {
-  reference_search: ({ referenceProvider }, { query, mode, workIds, categories }) =>
-    referenceProvider.search({
+  async reference_search({ referenceProvider }, { query, mode, workIds, categories }) {
+    const found = await referenceProvider.search({
       query: searchText(query, '检索词无效'),
       mode: stringOnly(mode) ?? 'local',
       workIds: textList(workIds),
       categories: textList(categories),
-    }),
+    });
+    // Writers see the folders that they have mounted on the same shelf.
+    return found.totalCount > 0 ? found : { ...found, notice: '作者挂载的资料不在其中，请再用 kb_search 检索。' };
+  },
   reference_result: ({ referenceProvider }, { jobId }) =>
     referenceProvider.getResult({ jobId: required(jobId, '缺少 jobId') }),
   reference_card: ({ referenceProvider }, { cardId, workId }) =>

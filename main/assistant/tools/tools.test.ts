@@ -399,6 +399,14 @@ describe('without a book or a name', () => {
   });
 });
 
+test('what the reference shelf lacks is looked for in mounted folders, too', async () => {
+  for (const totalCount of [0, 1]) {
+    const referenceProvider = { search: () => ({ totalCount }) } as never;
+    const found = await run('reference_search', { query: '雨' }, { referenceProvider });
+    expect(JSON.stringify(found).includes('kb_search')).toBe(totalCount === 0);
+  }
+});
+
 test('a volume of the reference shelf is read in pieces', async () => {
   const asked: object[] = [];
   const shelf = {
