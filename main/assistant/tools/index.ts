@@ -15,6 +15,14 @@ export type { ToolExecutionContext } from './context';
 export { getToolDisplayMeta } from './labels';
 export { BOOK_MCP_TOOLS } from './table';
 
+/** What a model is told beside some refusals. */
+const NEXT_STEPS: Record<string, string> = {
+  // The prompt lists no chapters, so models guess what they are called.
+  FILE_NOT_FOUND: '。请用 book_list_files 查看有哪些文件',
+  // Most have read the text, and would only try the same again.
+  PATCH_TARGET_NOT_FOUND: '。target 要与原文逐字相同，包括标点和段落间的空行',
+};
+
 /**
  * Makes the function that runs one of these tools, whoever calls it. The result can be written as JSON. It rejects with
  * what the caller shall know.
@@ -32,13 +40,12 @@ function runnerOf<Context>(...groups: Record<string, Tool<Context>>[]) {
       return result;
     } catch (error) {
       if (!(error instanceof Error)) throw error;
-      const { code } = error as NodeJS.ErrnoException;
-      // The prompt lists no chapters, so models guess what they are called.
-      if (code === 'FILE_NOT_FOUND') error.message += '。请用 book_list_files 查看有哪些文件';
+      const { code = '' } = error as NodeJS.ErrnoException;
+      if (NEXT_STEPS[code]) error.message += NEXT_STEPS[code];
       const message = messageOf(error);
       if (message === error.message) throw error;
       // A model need not learn where the folders of this computer lie.
-      throw new SandboxError(code!, message);
+      throw new SandboxError(code, message);
     }
   };
 }
