@@ -15,10 +15,13 @@ export type { ToolExecutionContext } from './context';
 export { getToolDisplayMeta } from './labels';
 export { BOOK_MCP_TOOLS } from './table';
 
+const LOOK_AT_LIST = '。请用 book_list_files 查看有哪些文件';
+
 /** What a model is told beside some refusals. */
 const NEXT_STEPS: Record<string, string> = {
-  // The prompt lists no chapters, so models guess what they are called.
-  FILE_NOT_FOUND: '。请用 book_list_files 查看有哪些文件',
+  // The prompt lists no chapters, so models guess what they are called and where they lie.
+  FILE_NOT_FOUND: LOOK_AT_LIST,
+  FORBIDDEN_READ_PATH: LOOK_AT_LIST,
   // Most have read the text, and would only try the same again.
   PATCH_TARGET_NOT_FOUND: '。target 要与原文逐字相同，包括标点和段落间的空行',
 };
