@@ -69,7 +69,7 @@ export function assertStillAsRead(ctx: InBook, relPath: string, now = textNow(ct
   if ((ctx.textsRead.get(relPath) ?? now) === now) return;
   throw new SandboxError(
     'CHANGED_SINCE_READ',
-    `${relPath} 在读取之后又有改动，没有写入。请重新读取，保留作者新写的内容后再修改`,
+    `${relPath} 没有写入：此前只附上了一部分，或读取之后又有改动。请重新读取，保留作者写的内容后再修改`,
   );
 }
 
