@@ -112,6 +112,14 @@ test('what the assistant says stays in view, however much it has changed', async
   expect(await button('回到最新').count()).toBe(0);
 });
 
+test('whoever opens the card box from an answer searches there with the next words', async () => {
+  model.script.push({ toolCalls: [{ name: 'card_create', args: { title: '灯' } }] }, { text: '记好了。' });
+  await ask('记一张');
+  await page.getByTitle('打开卡片盒').click();
+  await page.getByRole('textbox', { name: '搜索卡片' }).and(page.locator(':focus')).waitFor();
+  await button('助手').click();
+});
+
 test('whoever copies the whole conversation does not have the open document with it', async () => {
   await page.getByText('你要先看哪一份？').click();
   await page.keyboard.press('ControlOrMeta+a');

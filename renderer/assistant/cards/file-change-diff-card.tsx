@@ -79,6 +79,7 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
           type="button"
           className={`change-path cut ${panel ? '' : 'is-path'}`}
           title={panel?.title ?? `在主编辑器中打开 ${relPath}`}
+          data-for-text
           onClick={panel?.open ?? (() => open(relPath))}
         >
           <bdi>{(panel && summary) || relPath}</bdi>
