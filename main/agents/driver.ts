@@ -89,7 +89,7 @@ export interface CliHistoryMessage {
 /** A running agent that speaks the Agent Client Protocol, as its keeper sees it. */
 export interface AcpConnection {
   readonly isRunning: boolean;
-  /** Whether it can use the server with the book's tools. */
+  /** Whether it says that it can use the book's tools. Auggie can without saying so, and waits for them by itself. */
   readonly usesServers: boolean;
   /** Asks the agent to stop its answer. */
   cancel(sessionId: string): void;
