@@ -35,7 +35,12 @@ test('who looks into another book in the tree and writes on is still in their ow
   await page.getByTitle('切换左侧目录栏').click();
   await page.locator('.cm-content:focus').waitFor();
   await panelsOf('渡口');
+  await page.keyboard.type('雨');
+  await panelsOf('灯塔');
+  await page.keyboard.press('Backspace');
   await page.getByTitle('切换左侧目录栏').click();
+  await row('渡口').click();
+  await panelsOf('渡口');
   await page.getByText('守塔人醒了。').click();
   await panelsOf('灯塔');
 });
