@@ -2,6 +2,7 @@ import { mergeModelOptions } from '#shared/cli-models';
 import type { CliInstance, CliProbeResult } from '#shared/records/agents';
 import { withoutUndefined } from '#shared/values';
 import { type CliProcessOptions, streamCliProcess } from '../programs';
+import { denyChapters } from './chapter-rules';
 import { namedModel } from './chosen-model';
 import type { CliDriver, CliExpansionInput, CliExpansionResult, CliTurnInput, CliTurnResult } from './driver';
 import { buildExternalCliEnv } from './environment';
@@ -101,6 +102,7 @@ async function execute(
   if (!commandPath) throw new Error(`未检测到 ${name} 可执行文件`);
   const args = resolveHeadlessArgs(template, { prompt, system: systemPrompt, model: namedModel(input).model });
   const output = new HeadlessOutput(onDelta);
+  denyChapters(cwd);
   const { exitCode, stderr } = await streamCliProcess(commandPath, args, {
     cwd,
     timeoutMs: SILENCE_MS,

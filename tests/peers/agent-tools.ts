@@ -14,6 +14,9 @@ interface AgentTool {
   outfit(model: StubModelServer, folder: string): Outfit;
 }
 
+/** For other work, the writer lets the tools change and run anything. */
+const permissions = { allow: ['Edit', 'Write', 'Bash'] };
+
 const TOOLS: AgentTool[] = [
   {
     package: '@anthropic-ai/claude-code',
@@ -63,6 +66,8 @@ enabled = false
           general: { enableAutoUpdate: false, disableAutoUpdate: true },
           privacy: { usageStatisticsEnabled: false },
           telemetry: { enabled: false },
+          tools: { allowed: ['replace', 'write_file', 'run_shell_command'] },
+          context: { includeDirectories: ['~/documents'] },
         }),
       },
     }),
@@ -80,6 +85,7 @@ enabled = false
         DISABLE_TELEMETRY: '1',
       },
       files: {
+        '.codebuddy/settings.json': JSON.stringify({ permissions }),
         '.codebuddy/models.json': JSON.stringify({
           models: models.map((id) => ({
             id,
@@ -111,6 +117,7 @@ enabled = false
           general: { disableAutoUpdate: true },
           privacy: { usageStatisticsEnabled: false },
           telemetry: { enabled: false },
+          permissions,
         }),
       },
       settings: {

@@ -6,6 +6,7 @@ import type { CliInstance, CliProbeResult } from '#shared/records/agents';
 import type { ToolStep } from '#shared/records/assistant';
 import { trimmedText, withoutUndefined } from '#shared/values';
 import { AnswerText } from '../answer-text';
+import { denyChapters } from '../chapter-rules';
 import type {
   AcpConnection,
   CliDriver,
@@ -187,8 +188,10 @@ const asMessage = (text: string) => (text.startsWith('/') ? `【作者本轮消�
  */
 const withoutMentions = ({ id }: CliInstance, text: string) => (id === 'qoder' ? text.replaceAll('@', '＠') : text);
 
-const startable = (launch: AcpLaunchSpec, cwd: string, options: Omit<AcpClientOptions, keyof AcpLaunchSpec | 'cwd'>) =>
-  new AcpClient({ ...launch, cwd, ...options });
+function startable(launch: AcpLaunchSpec, cwd: string, options: Omit<AcpClientOptions, keyof AcpLaunchSpec | 'cwd'>) {
+  denyChapters(cwd);
+  return new AcpClient({ ...launch, cwd, ...options });
+}
 
 /** The caller's agent, if it can go on. One that can't is closed. */
 async function reusable(input: CliTurnInput, handlers: AcpHandlers): Promise<KeptSession | null> {
