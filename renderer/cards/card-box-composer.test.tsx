@@ -33,9 +33,11 @@ test('a half-written card stays with its book', async () => {
   expect(title()).toBe('甲书的伏笔');
   // In an open library, the window may be closed from any of its books.
   turnTo('乙');
+  const renamed = { id: '丙', title: '丙', bookRoot: '/丙', workspaceMode: 'vault' as const };
+  await act(async () => void saveInRenamedBook('/丁', renamed));
+  expect(saves()).toEqual([]);
   await act(async () => void saveHeldBackEdits());
   expect(saves()).toEqual([['/甲', '甲书的伏笔']]);
-  const renamed = { id: '丙', title: '丙', bookRoot: '/丙', workspaceMode: 'vault' as const };
   await act(async () => void saveInRenamedBook('/甲', renamed));
   await act(() => bridge.refuse('cards:upsert', '作品根目录不存在'));
   expect(saves()).toEqual([['/丙', '甲书的伏笔']]);

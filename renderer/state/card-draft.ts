@@ -134,6 +134,8 @@ let renamed: { from: string; book: WorkspaceBook } | undefined;
 
 /** Stores what was being written on cards when the folder of their book got another name. Drafts stay with the old one. */
 export async function saveInRenamedBook(from: string, book: WorkspaceBook): Promise<void> {
+  // Whoever writes on a card of another book meanwhile is not disturbed.
+  if (![...drafts.keys()].some((key) => samePathHere(key.split('\n')[0], from))) return;
   renamed = { from, book };
   // What was on its way may have gone to the old folder.
   if (!(await saveHeldBackEdits())) await saveHeldBackEdits();
