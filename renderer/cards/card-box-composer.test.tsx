@@ -3,7 +3,7 @@ import { act, createRef } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { HeldBridge } from '../../tests/held-bridge';
-import { draftOf, saveInRenamedBook } from '../state/card-draft';
+import { draftOf, forgetCards, saveInRenamedBook } from '../state/card-draft';
 import { useCardStore } from '../state/card-store';
 import { saveHeldBackEdits } from '../state/held-back-edits';
 import { CardBoxComposer, setComposing } from './card-box-composer';
@@ -42,6 +42,9 @@ test('a half-written card stays with its book', async () => {
   await act(() => bridge.refuse('cards:upsert', '作品根目录不存在'));
   expect(saves()).toEqual([['/丙', '甲书的伏笔']]);
   await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
+  // The book is deleted.
+  forgetCards('/甲');
+  expect(await saveHeldBackEdits()).toBe(true);
 });
 
 test('Enter goes on from the title to the text, so that what follows is on the card', async () => {

@@ -130,12 +130,19 @@ const unlike = (fields: CardEdits, others: CardEdits): CardEdits =>
     ),
   );
 
+const draftsIn = (bookRoot: string) => [...drafts.keys()].filter((key) => samePathHere(key.split('\n')[0], bookRoot));
+
+/** What was being written on the cards of a deleted book has nowhere to go. */
+export function forgetCards(bookRoot: string): void {
+  for (const key of draftsIn(bookRoot)) drafts.delete(key);
+}
+
 let renamed: { from: string; book: WorkspaceBook } | undefined;
 
 /** Stores what was being written on cards when the folder of their book got another name. Drafts stay with the old one. */
 export async function saveInRenamedBook(from: string, book: WorkspaceBook): Promise<void> {
   // Whoever writes on a card of another book meanwhile is not disturbed.
-  if (![...drafts.keys()].some((key) => samePathHere(key.split('\n')[0], from))) return;
+  if (draftsIn(from).length === 0) return;
   renamed = { from, book };
   // What was on its way may have gone to the old folder.
   if (!(await saveHeldBackEdits())) await saveHeldBackEdits();
