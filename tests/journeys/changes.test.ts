@@ -83,6 +83,8 @@ test('the writer sees what was changed, compares it beside the chapter, and take
   await card(0).getByRole('button', { name: '撤回' }).click();
   await card(0).getByText('已撤回').waitFor();
   expect(note()).toBe(BEFORE);
+  // The next question follows.
+  await page.getByRole('textbox', { name: '消息' }).and(page.locator(':focus')).waitFor();
   await shot('change-undone');
   expect((await page.getByRole('alert').allTextContents()).join('')).toBe('');
   expect(await seriousFaults(page)).toEqual([]);

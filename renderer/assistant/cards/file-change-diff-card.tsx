@@ -38,8 +38,8 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
   const rows = useMemo(() => (expanded ? buildInlineDiffRows(diffLines) : []), [expanded, changeId]);
 
   function closeQuestion(): void {
-    // Another panel may have taken the dock meanwhile.
-    toggle.current?.focus();
+    // A press leaves the caret where the writer goes on. Another panel may have taken the dock meanwhile.
+    if (toggle.current?.closest('.change:focus-within')) toggle.current.focus();
     setConfirmLaterCount(null);
   }
 
@@ -64,7 +64,7 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
   }
 
   return (
-    <section className={`change ${undone ? 'is-undone' : ''}`} aria-label={`文件改动 ${relPath}`}>
+    <section data-for-text className={`change ${undone ? 'is-undone' : ''}`} aria-label={`文件改动 ${relPath}`}>
       <header className="change-head">
         <IconButton
           ref={toggle}
@@ -79,7 +79,6 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
           type="button"
           className={`change-path cut ${panel ? '' : 'is-path'}`}
           title={panel?.title ?? `在主编辑器中打开 ${relPath}`}
-          data-for-text
           onClick={panel?.open ?? (() => open(relPath))}
         >
           <bdi>{(panel && summary) || relPath}</bdi>
