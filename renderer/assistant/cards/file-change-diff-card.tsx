@@ -64,7 +64,7 @@ export function FileChangeDiffCard({ change, busy = false }: FileChangeDiffCardP
   }
 
   return (
-    <section data-for-text className={`change ${undone ? 'is-undone' : ''}`} aria-label={`文件改动 ${relPath}`}>
+    <section className={`change ${undone ? 'is-undone' : ''}`} aria-label={`文件改动 ${relPath}`}>
       <header className="change-head">
         <IconButton
           ref={toggle}

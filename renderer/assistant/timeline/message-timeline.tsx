@@ -90,7 +90,7 @@ export function MessageTimeline({ runtime, onSelectStarterPrompt, onRespondPermi
 
   if (isEmpty) return <Welcome runtime={runtime} onSelectStarterPrompt={onSelectStarterPrompt} />;
   return (
-    <div className="conversation">
+    <div data-for-text className="conversation">
       <div className="timeline" ref={list} onScroll={noteScroll} onScrollEnd={endScroll}>
         {(busy ? [...messages, liveReply(runtime)] : messages).map((message, at) => (
           <Message

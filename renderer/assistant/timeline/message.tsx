@@ -123,7 +123,6 @@ function Reply(props: MessageProps) {
               <IconButton
                 icon={isCopied ? Check : Copy}
                 title={isCopied ? '已复制' : '复制回复'}
-                data-for-text
                 onClick={() => onCopy(message.id, text)}
               />
             )}
