@@ -13,7 +13,7 @@ const RULES = {
   '.gemini/settings.json': '{"adminPolicyPaths":[".gemini/chapters.toml"]}',
   '.gemini/chapters.toml': `[[rule]]
 toolName = ["replace", "write_file", "run_shell_command"]
-argsPattern = '"(file_path":"[^"]*|command":".*)${CHAPTERS}'
+argsPattern = '"(file_path":"[^"]*[/\\\\]${CHAPTERS}[/\\\\]|command":".*${CHAPTERS})'
 decision = "deny"
 priority = 999
 `,
