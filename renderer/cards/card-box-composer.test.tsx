@@ -34,7 +34,7 @@ test('a half-written card stays with its book', async () => {
   // In an open library, the window may be closed from any of its books.
   turnTo('乙');
   const renamed = { id: '丙', title: '丙', bookRoot: '/丙', workspaceMode: 'vault' as const };
-  await act(async () => void saveInRenamedBook('/丁', renamed));
+  await act(async () => void saveInRenamedBook('/乙', renamed));
   expect(saves()).toEqual([]);
   await act(async () => void saveHeldBackEdits());
   expect(saves()).toEqual([['/甲', '甲书的伏笔']]);

@@ -58,6 +58,12 @@ export class CardDraft {
     return !isEmpty({ ...unlike(this.state.getState().typed, this.now()), ...this.#former });
   }
 
+  /** Whether anything is still to be stored. */
+  get isHeldBack(): boolean {
+    const { typed, finished } = this.state.getState();
+    return !isEmpty({ ...finished, ...typed });
+  }
+
   /** The card is saved `pause` ms after the last key, and no later than `HELD_BACK_MS` after the first. */
   type(edits: CardEdits, pause = HELD_BACK_MS): void {
     this.state.setState(({ typed }) => ({ typed: { ...typed, ...edits } }));
@@ -142,7 +148,7 @@ let renamed: { from: string; book: WorkspaceBook } | undefined;
 /** Stores what was being written on cards when the folder of their book got another name. Drafts stay with the old one. */
 export async function saveInRenamedBook(from: string, book: WorkspaceBook): Promise<void> {
   // Whoever writes on a card of another book meanwhile is not disturbed.
-  if (draftsIn(from).length === 0) return;
+  if (!draftsIn(from).some((key) => drafts.get(key)!.isHeldBack)) return;
   renamed = { from, book };
   // What was on its way may have gone to the old folder.
   if (!(await saveHeldBackEdits())) await saveHeldBackEdits();
