@@ -56,6 +56,8 @@ test('a chapter that is open in two windows is written in both, while it gets an
     main.evaluate((patch) => window.novelApi!.settings.updateApp(patch), { autoSaveEnabled });
   await write(main, '，没有了');
   await autosave(false);
+  // As long as a hand needs from the keys to the button.
+  await main.waitForTimeout(300);
   await popOut('第02章_借灯');
   // There the writer goes on at the same place.
   expect(await popout.evaluate(() => getSelection()!.focusOffset)).toBeGreaterThan(0);
