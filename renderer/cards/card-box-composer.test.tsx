@@ -3,7 +3,7 @@ import { act, createRef } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { HeldBridge } from '../../tests/held-bridge';
-import { draftOf, forgetCards, saveInRenamedBook } from '../state/card-draft';
+import { draftOf, moveCards } from '../state/card-draft';
 import { useCardStore } from '../state/card-store';
 import { saveHeldBackEdits } from '../state/held-back-edits';
 import { CardBoxComposer, setComposing } from './card-box-composer';
@@ -33,17 +33,18 @@ test('a half-written card stays with its book', async () => {
   expect(title()).toBe('甲书的伏笔');
   // In an open library, the window may be closed from any of its books.
   turnTo('乙');
-  const renamed = { id: '丙', title: '丙', bookRoot: '/丙', workspaceMode: 'vault' as const };
-  await act(async () => void saveInRenamedBook('/乙', renamed));
-  expect(saves()).toEqual([]);
   await act(async () => void saveHeldBackEdits());
   expect(saves()).toEqual([['/甲', '甲书的伏笔']]);
-  await act(async () => void saveInRenamedBook('/甲', renamed));
+  // Its folder gets another name while that is on its way.
+  turnTo('甲');
+  act(() => moveCards('/甲', { id: '丙', title: '丙', bookRoot: '/丙', workspaceMode: 'vault' }));
   await act(() => bridge.refuse('cards:upsert', '作品根目录不存在'));
+  expect(draftOf().fields.title).toBe('甲书的伏笔');
+  await act(async () => void saveHeldBackEdits());
   expect(saves()).toEqual([['/丙', '甲书的伏笔']]);
   await act(() => bridge.refuse('cards:upsert', '磁盘已满'));
   // The book is deleted.
-  forgetCards('/甲');
+  act(() => moveCards('/丙'));
   expect(await saveHeldBackEdits()).toBe(true);
 });
 

@@ -3,18 +3,18 @@ import { createStore, useStore } from 'zustand';
 import type { BookCard } from '#shared/records/cards';
 import type { WorkspaceBook } from '#shared/records/workspace';
 import { isCardDeleted, useCardStore } from './card-store';
-import { HELD_BACK_MS, onLeaving, RETRY_MS, saveHeldBackEdits } from './held-back-edits';
+import { HELD_BACK_MS, onLeaving, RETRY_MS } from './held-back-edits';
 import { flashStatus } from './overlay-store';
 import { samePathHere } from './workspace-path';
 
 type Card = Pick<BookCard, 'id' | 'title' | 'content' | 'color' | 'tags'>;
 export type CardEdits = Partial<Omit<Card, 'id'>>;
 
-/** The drafts of this window, by book and card: wherever a card is written, it is one text. */
-const drafts = new Map<string, CardDraft>();
+/** The drafts of this window, one for each card: wherever it is written, it is one text. */
+const drafts = new Set<CardDraft>();
 
 onLeaving(async () => {
-  const saved = await Promise.all([...drafts.values()].map((draft) => draft.autosave()));
+  const saved = await Promise.all([...drafts].map((draft) => draft.autosave()));
   return !saved.includes(false);
 });
 
@@ -34,6 +34,8 @@ const NOTHING = {
  */
 export class CardDraft {
   readonly state = createStore(() => NOTHING);
+  /** It stays with this book, whose folder may get another name. */
+  book: { id: string | null; bookRoot: string | null } = { id: null, bookRoot: null };
   /** What the card held before typed edits were stored, and the card as it was stored last. */
   #before: CardEdits = {};
   #stored: CardEdits = {};
@@ -56,12 +58,6 @@ export class CardDraft {
   /** Whether there is anything to discard. */
   get isEdited(): boolean {
     return !isEmpty({ ...unlike(this.state.getState().typed, this.now()), ...this.#former });
-  }
-
-  /** Whether anything is still to be stored. */
-  get isHeldBack(): boolean {
-    const { typed, finished } = this.state.getState();
-    return !isEmpty({ ...finished, ...typed });
   }
 
   /** The card is saved `pause` ms after the last key, and no later than `HELD_BACK_MS` after the first. */
@@ -136,49 +132,40 @@ const unlike = (fields: CardEdits, others: CardEdits): CardEdits =>
     ),
   );
 
-const draftsIn = (bookRoot: string) => [...drafts.keys()].filter((key) => samePathHere(key.split('\n')[0], bookRoot));
-
-/** What was being written on the cards of a deleted book has nowhere to go. */
-export function forgetCards(bookRoot: string): void {
-  for (const key of draftsIn(bookRoot)) drafts.delete(key);
+/** Cards, and what is being written on them, follow the folder of their book. Without `to` it was deleted. */
+export function moveCards(from: string, to?: WorkspaceBook): void {
+  for (const draft of drafts) {
+    if (!samePathHere(draft.book.bookRoot, from)) continue;
+    if (to) draft.book = to;
+    else draft.state.setState(NOTHING);
+  }
+  // An open form stays as it is. If it closed and opened again, it would take the keys from the text.
+  const isShown = samePathHere(useCardStore.getState().bookRoot, from);
+  if (to && isShown) useCardStore.setState({ bookId: to.id, bookRoot: to.bookRoot });
 }
 
-let renamed: { from: string; book: WorkspaceBook } | undefined;
-
-/** Stores what was being written on cards when the folder of their book got another name. Drafts stay with the old one. */
-export async function saveInRenamedBook(from: string, book: WorkspaceBook): Promise<void> {
-  // Whoever writes on a card of another book meanwhile is not disturbed.
-  if (!draftsIn(from).some((key) => drafts.get(key)!.isHeldBack)) return;
-  renamed = { from, book };
-  // What was on its way may have gone to the old folder.
-  if (!(await saveHeldBackEdits())) await saveHeldBackEdits();
-  renamed = undefined;
-}
-
-/** The draft of a card of a book, or without an id of a new one. It stays with that book. */
-export function draftOf(id = '', bookRoot = useCardStore.getState().bookRoot): CardDraft {
-  const { upsertCardForBook } = useCardStore.getState();
-  const key = `${bookRoot}\n${id}`;
-  const begun = drafts.get(key);
+/** The draft of a card of the current book, or without an id of a new one. */
+export function draftOf(id = ''): CardDraft {
+  const { bookId, bookRoot, upsertCardForBook } = useCardStore.getState();
   // The draft of a new card goes on as that of the card that it has become.
-  if (begun?.now().id === id) return begun;
+  const begun = [...drafts].find(({ book, now }) => book.bookRoot === bookRoot && now().id === id);
+  if (begun) return begun;
 
-  let bookId: string | null = null;
   let card: Card = { id, title: '', content: '', color: 'yellow', tags: [] };
   function now() {
-    const book = useCardStore.getState();
-    if (!samePathHere(book.bookRoot, bookRoot)) return card;
+    const { bookId, bookRoot, cards } = useCardStore.getState();
+    if (!samePathHere(bookRoot, draft.book.bookRoot)) return card;
     // A book that is opened from its own folder has another id than in the folder around it.
-    bookId = book.bookId;
-    card = book.cards.find((each) => each.id === card.id) ?? card;
+    draft.book = { id: bookId, bookRoot };
+    card = cards.find((each) => each.id === card.id) ?? card;
     return card;
   }
   async function store(edits: CardEdits) {
     const { id } = card;
+    const { book } = draft;
     // Words for a deleted card have nowhere to go.
-    if (id && isCardDeleted(bookRoot, id)) return { ok: true as const, card: { ...card, ...edits } };
+    if (id && isCardDeleted(book.bookRoot, id)) return { ok: true as const, card: { ...card, ...edits } };
     const input = id ? { id, ...edits, mustExist: true } : { title: '灵感便签', ...edits };
-    const book = renamed && samePathHere(renamed.from, bookRoot) ? renamed.book : { id: bookId, bookRoot };
     const stored = await upsertCardForBook(book.id, book.bookRoot, input);
     if (stored.ok) card = stored.card;
     // The writer is told once, not at each further try.
@@ -186,7 +173,8 @@ export function draftOf(id = '', bookRoot = useCardStore.getState().bookRoot): C
     return stored;
   }
   const draft = new CardDraft(now, store);
-  drafts.set(key, draft);
+  draft.book = { id: bookId, bookRoot };
+  drafts.add(draft);
   return draft;
 }
 
