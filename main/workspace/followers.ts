@@ -77,13 +77,7 @@ export class Followers {
    * too, unless a copy has taken the old place.
    */
   booksFound(bookRoots: readonly string[], goneVault?: string): void {
-    const moved: RenamePair[] = [];
-    const move = (from: string, to: string) => {
-      this.#records.move(from, to);
-      moved.push({ from, to });
-    };
-    this.movedBooks.find(bookRoots, { ...this.#records, move }, goneVault);
-    for (const pair of moved) {
+    for (const pair of this.movedBooks.find(bookRoots, this.#records, goneVault)) {
       const { root } = parse(pair.from);
       const [from, to] = [pair.from, pair.to].map((path) => relPathFrom(root, path, '.'));
       if (!from || !to || statIfThere(pair.from)) continue;

@@ -41,9 +41,10 @@ export class MovedBooks {
   /**
    * To be called with the folders of all books that are known now. Where another folder has taken the place of one that
    * is nowhere, it was restored from a backup, unless its chapters are those of another book. The same is true of books
-   * whose names were in `goneVault`, a vault that the writer has replaced because it was not found.
+   * whose names were in `goneVault`, a vault that the writer has replaced because it was not found. Returns those whose
+   * folders were elsewhere before.
    */
-  find(bookRoots: readonly string[], records: BookRecords, goneVault?: string): void {
+  find(bookRoots: readonly string[], records: BookRecords, goneVault?: string): RenamePair[] {
     this.#finishStep(records);
     const known = this.#load();
     // One that is on the shelf may be open, too.
@@ -52,10 +53,8 @@ export class MovedBooks {
       .map((to) => ({ to, folder: folderAt(to) }))
       .filter(({ to, folder }) => folder && known.get(to) !== folder)
       .map(({ to, folder }) => ({ to, folder, from: placeLeftBy(folder, known) }));
-    this.follow(
-      changed.flatMap(({ from, to }) => (from ? [{ from, to }] : [])),
-      records,
-    );
+    const moved = changed.flatMap(({ from, to }) => (from ? [{ from, to }] : []));
+    this.follow(moved, records);
     const replaced = changed.flatMap(({ from, to }) => (!from && known.has(to) ? to : []));
     this.setAside(
       replaced.filter((to) => isOtherBook(to, records.textsOf(to))),
@@ -71,6 +70,7 @@ export class MovedBooks {
       );
     }
     if (changed.length > 0) this.#note(changed.map(({ to, folder }) => [to, folder]));
+    return moved;
   }
 
   /** To be called when books have moved. Those that stood on the shelf by themselves still do. */
