@@ -12,6 +12,8 @@ const shown = (text: string) => vi.waitFor(() => expect(document.body.textConten
 
 test('typing on redraws nothing until there is a pause', async () => {
   HTMLElement.prototype.showPopover ??= () => {};
+  globalThis.requestIdleCallback ??= (run) => Number(setTimeout(run));
+  globalThis.cancelIdleCallback ??= clearTimeout;
   new FakeBackEnd({ '/书': { '正文/1.md': '一', '正文/2.md': '二' } });
   const { openWorkspace, updateFileContent } = useWorkspaceStore.getState();
   const drawn = vi.fn();
@@ -24,7 +26,8 @@ test('typing on redraws nothing until there is a pause', async () => {
   await openWorkspace('/书');
   await shown('选择左侧章节');
   await openWorkspaceTab('正文/1.md');
-  await shown('本章净字数: 1');
+  // What is loaded when it is first needed must not be drawn while redraws are counted.
+  await Promise.all(['本章净字数: 1', '历史快照', '创作日志'].map(shown));
 
   updateFileContent('正文/1.md', '一二');
   await shown('本章净字数: 2');
