@@ -10,13 +10,16 @@ export async function installBrowserWhenMissing() {
   await installPackages('chromium').catch(({ output }) => stop(`${output}\n${NO_BROWSER}`));
 }
 
-/** What journeys in a visible window use: a display, a window manager, keys and pointer, pictures of the screen. */
-const SCREEN_TOOLS = { Xvfb: 'xvfb', openbox: 'openbox', xdotool: 'xdotool', compare: 'imagemagick' };
+/**
+ * What journeys in a visible window use: a display, a window manager, keys and pointer, pictures of the screen. The last
+ * one reads Word documents.
+ */
+const TEST_TOOLS = { Xvfb: 'xvfb', openbox: 'openbox', xdotool: 'xdotool', compare: 'imagemagick', pandoc: 'pandoc' };
 
-/** Without these tools such journeys are left out, except in continuous integration. */
-export async function installScreenWhenMissing() {
-  const missing = Object.keys(SCREEN_TOOLS).filter((tool) => !existsSync(`/usr/bin/${tool}`));
+/** Without these tools the tests that use them are left out; in continuous integration, journeys fail. */
+export async function installTestToolsWhenMissing() {
+  const missing = Object.keys(TEST_TOOLS).filter((tool) => !existsSync(`/usr/bin/${tool}`));
   if (missing.length === 0 || !isDebianAsRoot()) return;
-  console.log(`Installing what journeys in a visible window need: ${missing.join(', ')}`);
-  await installPackages(...missing.map((tool) => SCREEN_TOOLS[tool]));
+  console.log(`Installing what some tests need: ${missing.join(', ')}`);
+  await installPackages(...missing.map((tool) => TEST_TOOLS[tool]));
 }
