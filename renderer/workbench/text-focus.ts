@@ -41,7 +41,7 @@ export function useTextFocus(): void {
   // The browser would leave the focus in the hidden text until the next frame, and keys would change it.
   useLayoutEffect(() => {
     const focused = document.activeElement;
-    if (viewMode === 'home' && focused instanceof HTMLElement && isGone(focused)) focused.blur();
+    if (viewMode === 'home' && focused instanceof HTMLElement && focused.closest('[inert]')) focused.blur();
   }, [viewMode]);
   useEffect(() => {
     if (isInView && activeRelPath && isFocusFree()) focusActiveDocument();
