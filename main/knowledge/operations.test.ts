@@ -6,12 +6,14 @@ import type { KbOverview } from '#shared/records/knowledge';
 import type { ScriptedHost, ScriptedWindow } from '../../host/scripted';
 import { scriptedGround } from '../../tests/scripted-ground';
 import { temporaryFolder } from '../../tests/temporary-folder';
+import type { AppSettingsStore } from '../settings';
 import { startKnowledge } from './start';
 
 let home: string;
 let vault: string;
 let host: ScriptedHost;
 let main: ScriptedWindow;
+let settings: AppSettingsStore;
 /** Shows the board of 甲. */
 let board: ScriptedWindow;
 let area: ReturnType<typeof startKnowledge>;
@@ -32,9 +34,7 @@ beforeEach(() => {
   write('别处/正文/a.md');
   write('资料/雪城.md', '钟楼每逢大雪便敲响。');
   const ground = scriptedGround(join(home, '.data'), () => vault);
-  // On a slow machine the one-time conversion of old settings would come in between.
-  ground.settings.update({ kbBookScopeMigrated: true });
-  ({ host, main } = ground);
+  ({ host, main, settings } = ground);
   ground.windows.openBoardPopoutWindow({ workspaceRoot: vault, bookId: '甲', bookRoot: join(vault, '甲') });
   board = host.opened.at(-1)!;
   configChanged.mockReset();
@@ -101,6 +101,13 @@ test('a dropped folder is mounted once the writer has seen where it lies', async
   expect(dropped).toMatchObject({ data: { mount: { rootPath: join(home, '资料'), effectiveEnabled: true } } });
   expect(await ask('kb:pickAndAddMount', { rootPath: '/没有' })).toEqual(refused('DIR_NOT_FOUND'));
   expect(await ask('kb:pickAndAddMount', { rootPath: '/a/../b' })).toEqual(refused('PATH_TRAVERSAL'));
+});
+
+test('a folder that is added for all books as soon as the program has started stays on for later ones', async () => {
+  host.answers.push(join(home, '资料'));
+  await ask('kb:pickAndAddMount', { enabledByDefault: true });
+  await vi.waitFor(() => expect(settings.load().kbMountsScopeMigrated).toBe(true), 10_000);
+  expect(await ask('kb:getOverview')).toMatchObject({ data: { mounts: [{ enabledByDefault: true }] } });
 });
 
 test('works are imported by the main window and searched by all', async () => {

@@ -53,10 +53,9 @@ export function startKnowledge({
   registerReferenceIpcHandlers(ipc, { host, ...library });
 
   const { folders, knowledge, referenceShelf } = library;
-  const timer = setTimeout(async () => {
-    await migrateGlobalScopes(settings, 'kbMountsScopeMigrated', folders);
-    library.followFolders();
-  }, FOLLOW_FOLDERS_MS).unref();
+  // Comes before whatever the writer adds, which may be meant for later books, too.
+  const migrated = migrateGlobalScopes(settings, 'kbMountsScopeMigrated', folders);
+  const timer = setTimeout(() => migrated.then(library.followFolders), FOLLOW_FOLDERS_MS).unref();
 
   return {
     knowledge,
