@@ -152,6 +152,8 @@ test('the Tab key goes through the panel of a button before what follows the but
   const isFocused = (control: Locator) => control.and(page.locator(':focus')).waitFor();
   const panel = page.getByRole('dialog', { name: '排版字体设置' });
   const fonts = page.getByRole('combobox', { name: '选择正文字体' });
+  // Two frames after the last Escape, the text gets the focus back from a button. No hand is as fast as a test.
+  await page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
   await button('字体').focus();
   await page.keyboard.press('Enter');
   await panel.waitFor();
