@@ -1,6 +1,6 @@
 import { fetchWithoutRedirect } from '../fetch';
 
-/** The origins of services that have taken a key as a bearer token only. */
+/** The addresses that have taken a key as a bearer token only. One gateway may lead to several services. */
 const takingTokens = new Set<string>();
 
 /**
@@ -10,13 +10,13 @@ const takingTokens = new Set<string>();
 export const fetchWithKey: typeof fetch = async (address, init) => {
   const { 'x-api-key': key, ...headers } = Object.fromEntries(new Headers(init?.headers));
   if (!key) return fetchWithoutRedirect(address, init);
-  const { origin } = new URL(String(address));
+  const url = String(address);
   const withToken = { ...init, headers: { ...headers, authorization: `Bearer ${key}` } };
-  if (takingTokens.has(origin)) return fetchWithoutRedirect(address, withToken);
+  if (takingTokens.has(url)) return fetchWithoutRedirect(address, withToken);
   const answer = await fetchWithoutRedirect(address, init);
   if (answer.status !== 401) return answer;
   const second = await fetchWithoutRedirect(address, withToken);
-  if (second.ok) takingTokens.add(origin);
+  if (second.ok) takingTokens.add(url);
   const isRefused = [401, 403].includes(second.status);
   await (isRefused ? second : answer).body?.cancel();
   return isRefused ? answer : second;

@@ -46,7 +46,8 @@ test('lists models and tests a connection that is not saved yet', async () => {
 });
 
 test('a service with Anthropic’s protocol may take the key only as others do', async () => {
-  const test = () => models.connections.testConnection(form({ protocol: 'anthropic' }));
+  const test = (baseUrl = server.baseUrl) =>
+    models.connections.testConnection(form({ protocol: 'anthropic', baseUrl }));
   server.script.push({ status: 401 }, { status: 429 });
   expect(await test()).toMatchObject({ ok: false });
   expect(await test()).toMatchObject({ ok: true });
@@ -57,6 +58,8 @@ test('a service with Anthropic’s protocol may take the key only as others do',
     expect(await test()).toMatchObject({ ok: true });
     expect(server.requests).toHaveLength(requests);
   }
+  server.fallback = ({ headers }) => (headers['x-api-key'] ? { text: 'OK' } : { status: 401 });
+  expect(await test(`${server.origin}/another`)).toMatchObject({ ok: true });
 });
 
 test('a saved key is used for its own endpoint only', async () => {
