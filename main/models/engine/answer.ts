@@ -160,10 +160,12 @@ export function collectAnswer(listeners: AnswerListeners, maxOutputTokens: numbe
       if (written.length > 0) held = '';
     }
     say(held);
+    // Claude at times writes only line breaks before a call, and its vendor does not take these back.
+    const sent = content.filter((part) => part.type !== 'text' || part.text.trim());
     return {
       message: {
         role: 'assistant',
-        content: [...(thought.text ? [thought] : []), ...content.filter((part) => part.type !== 'text' || part.text)],
+        content: [...(thought.text ? [thought] : []), ...sent],
         providerOptions,
       },
       calls,

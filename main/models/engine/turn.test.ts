@@ -314,6 +314,12 @@ test.each(PROTOCOLS)('%s: Claude keeps what each step of a task sends again', as
   expect(isKept).toEqual(Array(4).fill(protocol === 'anthropic'));
 });
 
+test.each(PROTOCOLS)('%s: line breaks alone do not go back to the model', async (protocol) => {
+  server.script.push({ text: '\n\n', toolCalls: [{ name: 'read', args: { path: '甲' } }] });
+  await run({ connection: connect({ protocol }), ...tools(() => 1) });
+  expect(JSON.stringify(server.chats[1]!.body.messages)).not.toContain('\\n');
+});
+
 test('offers only the allowed tools', async () => {
   server.script.push({ toolCalls: [{ name: 'write', args: { path: '甲' } }] });
   const execute = vi.fn();
