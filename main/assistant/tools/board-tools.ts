@@ -123,11 +123,12 @@ type GivenEdges = Partial<{ edge: StoryEdge; page: CanvasPage; edges: StoryEdge[
 
 /** A line is not drawn when an end of it is no placement. Models name the cards there. */
 function lostEdges(given: readonly object[], { pages }: BoardDocument): string[] {
-  const drawn = new Set(pages.flatMap(({ edges }) => edges.map(({ id }) => id)));
+  // Not by their ids: models number the lines of each page anew.
+  const drawn = new Set(pages.flatMap(({ edges }) => edges.map(({ source, target }) => `${source} ${target}`)));
   // Models also send the fields of other operations, without a value.
   const edges = given.flatMap((change: GivenEdges) => change.edge || change.page?.edges || change.edges || []);
   return edges.flatMap(({ id, source, target }) =>
-    drawn.has(id) ? [] : `连线 ${id} 没有画上：${source} 与 ${target} 须是同一页上 placement 的 id`,
+    drawn.has(`${source} ${target}`) ? [] : `连线 ${id} 没有画上：${source} 与 ${target} 须是同一页上 placement 的 id`,
   );
 }
 

@@ -267,6 +267,8 @@ test('a line between two cards is not told as drawn when the board has not taken
     expect(await run('board_write', { board: { ...board, pages: [page] } })).toMatchObject({ warnings });
     expect(await run('board_patch', { ops: [{ op: 'upsertEdge', edge }] })).toMatchObject({ warnings });
     expect(await run('board_patch', { ops: [{ op: 'upsertPage', page, edge: null }] })).toMatchObject({ warnings });
+    const other = { ...page, id: 'page-2', edges: [{ ...edge, target: 'p1' }] };
+    expect(await run('board_write', { board: { ...board, pages: [page, other] } })).toMatchObject({ warnings });
   }
 });
 
