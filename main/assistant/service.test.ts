@@ -82,14 +82,15 @@ test('a note that the writer names is read in whatever folder it lies', async ()
   const path = '大纲.md';
   desk.write(`雾港/${path}`, `${'潮'.repeat(5000)}灯灭了`);
   const read = { toolCalls: [{ name: 'book_read_file', args: { path } }] };
-  desk.model.script.push({ text: '好' }, read, { text: '好' }, read);
+  desk.model.script.push({ text: '好' }, { text: '{"summary":"对得上"}' }, read, { text: '好' }, read);
   await desk.send('对得上吗', { mentions: [path] });
   expect(promptOf(0)).toContain(`【@提及文件：${path}】\n潮`);
+  await desk.send('/compact');
   await desk.send('结局呢');
-  expect(promptOf(2)).toContain('灯灭了');
+  expect(promptOf(3)).toContain('灯灭了');
   await desk.ask('newThread');
   await desk.send('看看大纲');
-  expect(promptOf(4)).toContain('FORBIDDEN_READ_PATH');
+  expect(promptOf(5)).toContain('FORBIDDEN_READ_PATH');
 });
 
 test('what the writer adds to a document while the assistant works on it stays', async () => {

@@ -72,6 +72,8 @@ async function replaceBySummary(services: CompactionServices, entry: BookEntry, 
   }
   const fileChanges = [...changesToKeep(entry.ledger, earlier), ...(logged ? [logged] : [])];
   const kbCitations = citationsToKeep(earlier);
+  // What the writer has named can still be read.
+  const mentions = [...new Set(earlier.flatMap((message) => message.mentions ?? []))];
   await closeAgent(entry);
   thread.acpSessionId = null;
   thread.compactedSummary = summary;
@@ -82,6 +84,7 @@ async function replaceBySummary(services: CompactionServices, entry: BookEntry, 
       text: summary,
       ...(fileChanges.length > 0 && { fileChanges }),
       ...(kbCitations.length > 0 && { kbCitations }),
+      ...(mentions.length > 0 && { mentions }),
     }),
   ];
   store.saveThread(thread);
