@@ -268,6 +268,10 @@ test('whoever gives the assistant another role goes on with the question, not wi
   await page.getByRole('combobox', { name: '助手模型' }).click();
   await page.getByRole('option', { name: 'stub-large' }).click();
   await field().and(page.locator(':focus')).waitFor();
+  await page.getByRole('combobox', { name: '助手模型' }).click();
+  await page.getByRole('option', { name: '手动输入模型…' }).click();
+  await button('应用模型').click();
+  await field().and(page.locator(':focus')).waitFor();
   // So does who presses beside the buttons.
   await page.locator('.cm-content').click();
   await page.locator('.composer-with').click({ position: { x: 260, y: 10 } });

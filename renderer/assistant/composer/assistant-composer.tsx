@@ -27,11 +27,13 @@ export function AssistantComposer({ field }: { field: RefObject<HTMLTextAreaElem
       <section
         className="composer"
         aria-label="提问"
-        onClick={({ target, currentTarget, detail }) => {
+        onClick={({ target, currentTarget, detail, nativeEvent }) => {
           const pressed = target as Element;
+          // A button may have gone with its press.
+          const isInside = nativeEvent.composedPath().includes(currentTarget);
           const isDone =
             pressed.closest('[role=option]:not([aria-disabled=true])') ??
-            (currentTarget.contains(pressed) && !pressed.closest('[aria-haspopup], input'));
+            (isInside && !pressed.closest('[aria-haspopup], input'));
           // A pointer is followed by the question, whose blanks would press a button again.
           if (detail > 0 && isDone) field.current?.focus();
         }}
