@@ -109,10 +109,13 @@ export function verifyPinnedLocalRoot(connector: {
   return { realRoot: real, rootType: 'sqlite-file' };
 }
 
-/** A relative path with "/" between its names; empty for the root. */
+/** A relative path with "/" between its names; empty for the root. Models call that ".", and begin paths with "./". */
 export function assertSafeRelSubPath(relPath: unknown): string {
   if (typeof relPath !== 'string' || relPath.includes('\0')) throw new Error('相对路径格式无效');
-  const path = relPath.replaceAll('\\', '/').replace(/^\/+/, '').replace(/\/+$/, '').trim();
+  const path = relPath
+    .replaceAll('\\', '/')
+    .replace(/^(\.?\/)+|^\.$|\/+$/g, '')
+    .trim();
   if (!path) return '';
   for (const name of path.split('/')) {
     if (!name || name.startsWith('.')) throw new Error(`非法或受隐藏策略限制的相对路径: ${relPath}`);
