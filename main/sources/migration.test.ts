@@ -16,10 +16,15 @@ beforeEach(() => {
 
 const store = () => ({ spreadOverBooks: vi.fn(() => 1) });
 
-test('knowledge that was on for all books goes on for each known one, once for each store', async () => {
+function addBook(): string {
   const book = join(folder, '书');
   mkdirSync(join(book, '正文'), { recursive: true });
   settings.recordRecentWorkspace({ path: book, name: '书', mode: 'single-book' });
+  return book;
+}
+
+test('knowledge that was on for all books goes on for each known one, once for each store', async () => {
+  const book = addBook();
   settings.recordRecentWorkspace({ path: join(folder, '不在了'), name: '不在了', mode: 'single-book' });
 
   const connectors = store();
@@ -40,6 +45,7 @@ test('knowledge that was on for all books goes on for each known one, once for e
 
 test('a store that fails has another try at the next start', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
+  addBook();
   const failing = store();
   failing.spreadOverBooks.mockImplementation(() => {
     throw new Error('disk');
@@ -47,4 +53,12 @@ test('a store that fails has another try at the next start', async () => {
   await migrateGlobalScopes(settings, 'kbMountsScopeMigrated', failing);
   expect(failing.spreadOverBooks).toHaveBeenCalledOnce();
   expect(settings.load().kbMountsScopeMigrated).toBeUndefined();
+});
+
+test('knowledge stays on for all books while the settings cannot be read, as under a virus guard', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  mkdirSync(settings.settingsPath);
+  const mounts = store();
+  await migrateGlobalScopes(settings, 'kbMountsScopeMigrated', mounts);
+  expect(mounts.spreadOverBooks).not.toHaveBeenCalled();
 });

@@ -15,7 +15,9 @@ export async function migrateGlobalScopes(
   const stored = settings.load();
   if (stored[done] ?? stored.kbBookScopeMigrated) return;
   try {
-    await store.spreadOverBooks(knownBookRoots(settings));
+    const books = knownBookRoots(settings);
+    // Without its settings the program knows no book, and would switch everything off.
+    if (books.length > 0) await store.spreadOverBooks(books);
     const { kbMountsScopeMigrated, kbConnectorsScopeMigrated } = settings.update({ [done]: true });
     if (kbMountsScopeMigrated && kbConnectorsScopeMigrated) settings.update({ kbBookScopeMigrated: true });
   } catch (error) {
