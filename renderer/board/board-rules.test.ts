@@ -240,5 +240,8 @@ test('the beginning of a document has no marks', () => {
   expect(extractDocSummarySnippet('---\r\ntitle: 一\r\n---\r\n# 借灯\n> 潮水\n- **红线** 三圈\n\n12. `灯`')).toBe(
     '借灯 潮水 红线 三圈 灯',
   );
+  const chapter = '%%伏笔%%\n<span data-qv-color="red">[[林舟]]</span>来了，金币*100。（AI：写雨夜）';
+  expect(extractDocSummarySnippet(chapter)).toBe('林舟来了，金币*100。');
+  expect(extractDocSummarySnippet('（AI：林舟进城）\n（AI：雨夜）')).toBe('（AI：林舟进城） （AI：雨夜）');
   expect(extractDocSummarySnippet('字'.repeat(200))).toBe(`${'字'.repeat(179)}…`);
 });
