@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { applyUncheckedPatch } from '#shared/board/patch';
 import type { BoardDocument } from '#shared/records/board';
 import type { BookCard, CardOrigin } from '#shared/records/cards';
 import type { WorkspaceSnapshot, WorkspaceTreeNode } from '#shared/records/workspace';
@@ -79,14 +80,10 @@ test('a deleted card leaves every page with the lines that led to it, and nothin
       { ...page, id: '2', placements: [place('e', 'kept')], edges: [] },
     ],
   };
-  expect(withoutCard(board, 'gone')).toEqual([
-    {
-      op: 'replacePageContent',
-      pageId: '1',
-      ...page,
-      placements: [place('c', 'kept'), place('d', 'kept')],
-      edges: [line('c', 'd')],
-    },
+  const [first, second] = board.pages;
+  expect(applyUncheckedPatch(board, withoutCard(board, 'gone')).pages).toEqual([
+    { ...first, placements: [place('c', 'kept'), place('d', 'kept')], edges: [line('c', 'd')] },
+    second,
   ]);
 });
 
