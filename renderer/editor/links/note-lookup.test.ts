@@ -46,6 +46,7 @@ test.each([
   expect(scoreNoteMatch(zhang, query)).toBe(score);
 });
 
-test('a summary has no marks of headings', () => {
-  expect(summaryOf({ ...zhang, summary: '# 张三 守塔人。 ## 外貌 瘦。 C# 调' })).toBe('守塔人。 外貌 瘦。 C# 调');
+test('a summary has no marks', () => {
+  const summary = '# 张三 守塔人。 ## 外貌 - **身形**：瘦。 C# 调';
+  expect(summaryOf({ ...zhang, summary })).toBe('守塔人。 外貌 - 身形：瘦。 C# 调');
 });
