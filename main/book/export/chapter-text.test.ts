@@ -12,7 +12,7 @@ test.each<[ExportTitleMode, string, string, boolean]>([
   ['body_only', '雨', '第3章 夜雨', false],
   ['smart_dedupe', '---\ntitle: x\n---\n\n<!-- 草稿 -->\n%%x%%\n   # **夜雨** ## \r\n雨', '夜雨', true],
   ['body_only', '# ---\n雨', '第3章 夜雨', true],
-  ['smart_dedupe', '**第03章　夜雨**\n\n雨', '第3章 夜雨', true],
+  ['smart_dedupe', '**第03章　夜雨**\n------\n雨', '第3章 夜雨', true],
   ['filename_strip_h1', '## 第三章夜雨\n雨', '第3章 夜雨', true],
   ['smart_dedupe', '# 　第三章\n雨', '第三章', true],
 ])('%s: %j is called %s', (titleMode, raw, title, emitHeading) => {
