@@ -26,7 +26,7 @@ const renumber = () => normalizeChapterPrefixes(book, book, '正文');
 
 test('chapters are numbered by their place', () => {
   expect(
-    numberChapters(['序章.md', '第3章 重逢.md', '第10章-终局.md', 'Old.MD', '第7章.md', '第十二章：雨.md']),
+    numberChapters(['序章.md', '第3章 重逢.md', '第１０章-终局.md', 'Old.MD', '第7章.md', '第十二章：雨.md']),
   ).toEqual(['第01章_序章.md', '第02章_重逢.md', '第03章_终局.md', '第04章_Old.md', '第05章.md', '第06章_雨.md']);
   expect(numberChapters(Array(100).fill('a.md'))[0]).toBe('第001章_a.md');
 });
