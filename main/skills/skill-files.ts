@@ -2,9 +2,9 @@ import { createHash } from 'node:crypto';
 import { lstatSync, opendirSync, statSync } from 'node:fs';
 import { isAbsolute, join } from 'node:path';
 import { cutText } from '#shared/text/cut';
-import { isStrictlyInside, realPath } from '../files';
+import { isStrictlyInside, readStart, realPath } from '../files';
 import { decodeChinese } from '../sources';
-import { isRealFolder, MAX_SKILL_FILE_READ_BYTES, readBoundedUtf8File, readStart } from './safe-paths';
+import { isRealFolder, MAX_SKILL_FILE_READ_BYTES } from './safe-paths';
 
 export const MAX_SKILL_LIST_FILES = 120;
 /** Files, folders and links; hidden ones are not counted. */
@@ -87,7 +87,7 @@ export function computeSkillDirectoryHash(skillRoot: string): string {
     const { size } = statSync(file);
     hash.update(`${path}\0`);
     const cap = Math.min(budget, MAX_SKILL_FILE_READ_BYTES);
-    if (budget > 0) hash.update(withPlainLineEnds(readBoundedUtf8File(file, cap)));
+    if (budget > 0) hash.update(withPlainLineEnds(decodeChinese(readStart(file, cap))));
     if (size > cap || budget <= 0) hash.update(`\0TRUNC:${size}`);
     hash.update('\0');
     budget -= Math.min(size, cap);

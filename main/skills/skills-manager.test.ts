@@ -152,6 +152,14 @@ describe('the skills that ship with the program', () => {
   });
 });
 
+test('one other character changes the hash also in the old Chinese encoding', () => {
+  const hashes = [0xea, 0xef].map((last) => {
+    put('skills/甲/SKILL.md', Buffer.from([0xd3, last]));
+    return skills.computeSkillDirectoryHash(join(folder, 'skills/甲'));
+  });
+  expect(hashes[0]).not.toBe(hashes[1]);
+});
+
 test('only files of skills that are on for this turn are read, and nothing beside them', () => {
   put('skills/甲/SKILL.md', '雪'.repeat(40_000));
   put('skills/甲/references/.藏.md', '');

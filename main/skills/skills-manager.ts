@@ -5,12 +5,12 @@ import { cutText } from '#shared/text/cut';
 import { parseSimpleFrontmatter } from '#shared/text/front-matter';
 import { isPlainObject, trimmedText } from '#shared/values';
 import { attempt } from '../attempt';
-import { atomicWriteJson, isNamedAlike, keepBadCopy, pathAsNamed, readJson, remove } from '../files';
+import { atomicWriteJson, isNamedAlike, keepBadCopy, pathAsNamed, readJson, readStart, remove } from '../files';
 import { decodeChinese } from '../sources';
 import { assertValidSafeSkillId } from './ids';
 import { importSkillFolderArchive, importSkillZipArchive } from './import';
 import { type BuiltinPresetSkill, readBuiltinPresetSkills } from './presets';
-import { isRealFolder, readStart } from './safe-paths';
+import { isRealFolder, MAX_SKILL_FILE_READ_BYTES } from './safe-paths';
 import { SessionCopies } from './session-copy';
 import {
   computeSkillDirectoryHash,
@@ -246,7 +246,7 @@ export class SkillsManager {
     const manual = join(path, 'SKILL.md');
     if (id.startsWith('.') || !isRealFolder(path)) return undefined;
     if (!lstatSync(manual, { throwIfNoEntry: false })?.isFile()) return undefined;
-    const { frontmatter, body } = parseSimpleFrontmatter(decodeChinese(readStart(manual)));
+    const { frontmatter, body } = parseSimpleFrontmatter(decodeChinese(readStart(manual, MAX_SKILL_FILE_READ_BYTES)));
     const firstLine = body.split('\n').find((line) => line.trim() && !line.startsWith('#'));
     return {
       id,
