@@ -50,7 +50,7 @@ test('volumes and chapters of a plain text', () => {
   const text = [
     '引子',
     '第一卷 空',
-    '第一卷 风起',
+    '第１卷 风起',
     '卷首语',
     '第两百〇一章 初见',
     '第二章开端',
@@ -63,7 +63,7 @@ test('volumes and chapters of a plain text', () => {
   const volumes = splitPlainTextToVolumes(text.join('\r\n'), '书名');
   expect(volumes.map(({ volumeId, title, chapterCount }) => [volumeId, title, chapterCount])).toEqual([
     ['vol_001', '正文', 0],
-    ['vol_002', '第一卷 风起', 2],
+    ['vol_002', '第１卷 风起', 2],
     ['vol_003', '第二部', 0],
   ]);
   expect(workOf({ title: '书名', author: '', sourceFormat: 'txt' }, volumes).chapterCount).toBe(4);

@@ -28,7 +28,7 @@ const DEFAULT_VOLUME_TITLE = '正文';
 const MAX_VOLUME_LINE = 60;
 const MAX_CHAPTER_LINE = 80;
 
-const NUMERAL = `[${NUMERALS}0-9]`;
+const NUMERAL = `[${NUMERALS}0-9０-９]`;
 const VOLUME_LINE = new RegExp(`^第${NUMERAL}+[卷部](?:$|[\\s：:—-])`);
 const CHAPTER_LINE = new RegExp(`^(?:第${NUMERAL}+[章节回]|序章|楔子|尾声|后记|番外${NUMERAL}*)(?:$|[\\s：:—-])`);
 
