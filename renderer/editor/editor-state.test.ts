@@ -9,7 +9,7 @@ import {
 import { foldEffect, foldedRanges, syntaxTree } from '@codemirror/language';
 import type { Transaction, TransactionSpec } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { createNovelEditorState, reconfigureNovelEditor } from './editor-state';
 
 const switches = { livePreview: true, firstLineIndent: true, typewriterMode: false, pluginExtensions: [] };
@@ -46,6 +46,30 @@ test('undoing passes over a word that was given up in an input method', () => {
   const bindings = state.facet(keymap).flat();
   bindings.find(({ key }) => key === 'Mod-z')!.run!(view as unknown as EditorView);
   expect(view.state.doc.eq(state.doc)).toBe(true);
+});
+
+describe('a heading with coloured words', () => {
+  const red = (text: string) => `<span data-qv-color="red">${text}</span>`;
+  const open = (initialContent: string, anchor: number, head = anchor) =>
+    createNovelEditorState({ ...switches, initialContent, initialSelection: { anchor, head }, onDocChanged() {} });
+
+  test('takes its marker along when its section is deleted', () => {
+    const section = `# 题\n${red('文')}\n`;
+    const view = {
+      state: open(section + red('后'), 2, section.length),
+      dispatch: (edit: Transaction) => (view.state = edit.state),
+    };
+    const bindings = view.state.facet(keymap).flat();
+    bindings.some(({ key, run }) => key === 'Delete' && run?.(view as unknown as EditorView));
+    expect(String(view.state.doc)).toBe(red('后'));
+  });
+
+  test('stays one when lines are pasted before it', () => {
+    const heading = `# ${red('题')}`;
+    const state = open(heading, heading.indexOf('题'));
+    const pasted = state.update(state.replaceSelection(state.toText('文\n')), { userEvent: 'input.paste' });
+    expect(String(pasted.newDoc)).toBe(`文\n${heading}`);
+  });
 });
 
 test('a change of the settings leaves folds, undo steps and the parsed text', () => {

@@ -127,9 +127,10 @@ test('the first word of a heading is written anew before the blank that followed
 
 test('a caret that gets into hidden text goes on to what follows', () => {
   expect(new Editor(`${front}# 题‸`).select(0).text).toBe(`${front}# ‸题`);
-  expect(new Editor('‸<span data-qv-color="red">甲</span>').select(9).text).toBe(
-    '<span data-qv-color="red">‸甲</span>',
-  );
+  const tag = '<span data-qv-color="red">';
+  expect(new Editor(`‸${tag}甲</span>`).select(9).text).toBe(`${tag}‸甲</span>`);
+  // Nor is a tag ever selected by itself: Backspace would do nothing that the writer sees.
+  expect(new Editor(`‸${tag}甲</span>`).select(0, tag.length).text).toBe(`${tag}‸甲</span>`);
 });
 
 test('a selection never holds front matter, and a heading’s marker only together with all around it', () => {
