@@ -5,6 +5,7 @@ import {
   selectParentSyntax,
   toggleComment,
   undoDepth,
+  undoSelection,
 } from '@codemirror/commands';
 import { foldEffect, foldedRanges, syntaxTree } from '@codemirror/language';
 import type { Transaction, TransactionSpec } from '@codemirror/state';
@@ -15,10 +16,10 @@ import { createNovelEditorState, reconfigureNovelEditor } from './editor-state';
 const switches = { livePreview: true, firstLineIndent: true, typewriterMode: false, pluginExtensions: [] };
 const state = createNovelEditorState({ ...switches, initialContent: '# 一\n二', onDocChanged() {} });
 
-test('the shortcut of the reference shelf deletes no line, and no key makes a comment of it', () => {
+test('the shortcut of the reference shelf deletes no line, and no key for program code touches one', () => {
   const bindings = state.facet(keymap).flat();
   expect(bindings.length).toBeGreaterThan(50);
-  for (const command of [deleteLine, toggleComment, selectParentSyntax])
+  for (const command of [deleteLine, toggleComment, selectParentSyntax, undoSelection])
     expect(bindings.filter(({ run }) => run === command)).toEqual([]);
 });
 

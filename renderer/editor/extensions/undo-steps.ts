@@ -30,9 +30,12 @@ function joinToEvent({ startState, changes }: Transaction, isAdjacent: boolean):
   return isAdjacent && !begins;
 }
 
-/** The keys for undo and redo. No press is used up by a step that changed nothing in the end. */
-export const undoKeys: KeyBinding[] = historyKeymap.map((binding) => {
-  const command = [undo, redo].find((command) => command === binding.run);
+/**
+ * The keys for undo and redo. No press is used up by a step that changed nothing in the end. CodeMirror's others do
+ * nothing: Ctrl+U, which a writer presses for underlined words, would take back what was just written.
+ */
+export const undoKeys: KeyBinding[] = historyKeymap.map(({ run, ...binding }) => {
+  const command = [undo, redo].find((command) => command === run);
   return command ? { ...binding, run: overEmptySteps(command) } : binding;
 });
 
