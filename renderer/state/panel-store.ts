@@ -64,7 +64,7 @@ export const usePanelStore = create<PanelFields & PanelActions>()((set, get) => 
     bottomDrawerMaximized: false,
     focusMode: false,
 
-    openRightRailTab: (rightRailTab) => set({ rightRailTab, rightSidebarOpen: true }),
+    openRightRailTab: (rightRailTab) => set({ rightRailTab, rightSidebarOpen: true, focusMode: false }),
     setLeftSidebarWidth(width) {
       const { rightSidebarOpen: otherSidebarOpen, rightSidebarWidth: otherSidebarWidth } = get();
       const other = { otherSidebarOpen, otherSidebarWidth };

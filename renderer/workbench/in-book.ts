@@ -31,6 +31,6 @@ export function searchBook(): void {
 
 /** Shows the reference shelf, with the caret where the words to look for are typed. */
 export function searchShelf(): void {
-  usePanelStore.setState({ rightRailTab: 'kb', rightSidebarOpen: true, focusMode: false });
+  usePanelStore.getState().openRightRailTab('kb');
   requestAnimationFrame(() => document.querySelector<HTMLElement>('input[aria-label=搜索参考书架]')?.focus());
 }
