@@ -68,9 +68,8 @@ export function createViewActions(set: SetState, get: GetState<BufferActions>): 
       const { activeRelPath, pendingEditorJump: jump, viewMode } = get();
       const isInView = viewMode === 'workbench' && !isTextCovered(usePanelStore.getState());
       if (!activeRelPath || !isInView) return;
-      // Another document that was in front for a moment may still wait for the focus.
-      const hasPlace = jump?.snippet || jump?.line;
-      if (!hasPlace) set({ pendingEditorJump: { relPath: activeRelPath } });
+      // Another document that was in front for a moment may still wait for the focus, or one that could not be opened.
+      if (jump?.relPath !== activeRelPath) set({ pendingEditorJump: { relPath: activeRelPath } });
     },
   };
 }
