@@ -56,12 +56,14 @@ export function createViewActions(set: SetState, get: GetState<BufferActions>): 
     async jumpToDocumentLocation(relPath, target) {
       const opening = openWorkspaceTab(relPath);
       await Promise.race([opening, new Promise((resolve) => setTimeout(resolve, FOCUS_BACK_MS))]);
+      // From the shelf, nobody sees the former text for a moment. Whoever turns to the shelf from now on stays there.
+      set({ viewMode: 'workbench' });
       const before = document.activeElement;
       await opening;
       const now = document.activeElement;
       // A text that lies in the cloud takes its time, and the writer may type elsewhere by now, as in the search.
       const isTyping = now !== before && now?.matches('input, textarea');
-      set({ viewMode: 'workbench', ...(!isTyping && { pendingEditorJump: { relPath, ...target } }) });
+      if (!isTyping) set({ pendingEditorJump: { relPath, ...target } });
     },
 
     focusActiveDocument() {
