@@ -273,9 +273,11 @@ test('a window with unsaved text asks before it closes, and saves it', async () 
   await page.locator('.cm-content').click();
   await page.keyboard.press('Control+End');
   await page.keyboard.type('“看一眼，也算借。”');
+  // A name that is being written counts, too.
+  await page.getByLabel('文档标题').fill('第12章 看灯');
   await page.evaluate(() => void novelApi!.window.close());
   await page.getByRole('dialog', { name: '关闭窗口前保存未保存修改' }).waitFor();
   await button('保存全部并关闭').click();
   expect(await program.exitCode()).toBe(0);
-  expect(program.read(CHAPTER)).toContain('“看一眼，也算借。”');
+  expect(program.read(CHAPTER.replace('借灯', '看灯'))).toContain('“看一眼，也算借。”');
 });

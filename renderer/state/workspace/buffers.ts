@@ -19,7 +19,7 @@ export interface BufferActions {
   updateFileContent(relPath: string, text: TextOnDemand): void;
   /** Joins a save of the document that is under way. That one leaves out what was typed since: see `saveUntilClean`. */
   saveFile(relPath: string): Promise<boolean>;
-  /** Waits for the saves that are under way. */
+  /** Waits for the saves that are under way, and until all documents have their final names. */
   untilSaved(): Promise<unknown>;
   /** Saves the document of a side pane that is being left, unless autosave is switched off. */
   saveSideDocument(relPath: string): Promise<void>;
@@ -181,7 +181,10 @@ export function createBufferActions(set: SetState, get: GetState<BufferActions>)
       });
     },
 
-    untilSaved: () => Promise.all(saves.values()),
+    async untilSaved() {
+      await untilMoved();
+      await Promise.all(saves.values());
+    },
 
     async saveSideDocument(relPath) {
       const buffer = get().openFiles[relPath];
