@@ -19,6 +19,7 @@ beforeAll(async () => {
       '退潮以后/正文/第13章 还灯.md': '潮水退尽。\n',
       '青峦记/正文/第1章 入山.md': '山门外落着雨。\n',
     },
+    settings: { autoSaveEnabled: false },
   });
   page = await program.mainPage();
   await page.setViewportSize({ width: 1400, height: 880 });
@@ -36,6 +37,17 @@ test('books open from the shelf, each in a tab of its own that finds its documen
   await tab('退潮以后').click();
   await isSelected('第12章 借灯');
   await page.locator('.cm-content:focus').waitFor();
+  // So does who is asked about unsaved text on the way.
+  await page.keyboard.press('Enter');
+  await page.getByLabel('文档标题').click();
+  await tab('青峦记').click();
+  await button('放弃修改并继续').click();
+  await isSelected('第1章 入山');
+  await page.locator('.cm-content:focus').waitFor();
+  await page.getByLabel('文档标题').fill('第1章 上山');
+  await tab('退潮以后').click();
+  await isSelected('第12章 借灯');
+  expect(program.read('青峦记/正文/第1章 上山.md')).toBe('山门外落着雨。\n');
   await button('关闭《青峦记》').click();
   expect(await tab('青峦记').count()).toBe(0);
 });
