@@ -2,7 +2,7 @@ import { create } from 'zustand';
 import type { KbCitation } from '#shared/records/assistant';
 import type { ReferenceHit } from '#shared/records/reference';
 import type { CloseCheckRequest } from '#shared/records/window';
-import type { SaveFailure } from './open-document';
+import type { OpenFileBuffer, SaveFailure } from './open-document';
 
 /** The small dialog that any part of the window may open. */
 export type PromptDialogRequest =
@@ -41,7 +41,7 @@ export interface UnsavedModal {
   message: string;
   saveLabel: string;
   discardLabel: string;
-  files: { relPath: string; name: string }[];
+  files: Pick<OpenFileBuffer, 'identity' | 'relPath' | 'name'>[];
   /** Why they could not be saved. */
   error: string | null;
   /** Set when the back end waits for the answer whether this window may close. */

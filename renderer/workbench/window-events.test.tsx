@@ -55,6 +55,31 @@ test('a quit with nothing unsaved is acknowledged first, then locks the window, 
   expect(useOverlayStore.getState().quittingLocked).toBe(false);
 });
 
+test('who closes the window right after naming a chapter that was still being saved finds it open next time', async () => {
+  store().setActiveRelPath('一.md');
+  type('写完');
+  const release = backEnd.hold('file:write');
+  void store().saveFile('一.md');
+  void store().renameEntry('一.md', '二.md');
+  await mayClose('close');
+  release();
+  await allSettled();
+  expect(answers()).toEqual([{ requestId: 'close', allow: true }]);
+  expect(backEnd.sessions['/a']).toMatchObject({ activeRelPath: '二.md' });
+});
+
+test('a window closes without a question when its text is only waiting for the new name of its chapter to be saved', async () => {
+  type('写完');
+  const release = backEnd.hold('file:rename');
+  void store().renameEntry('一.md', '二.md');
+  void store().saveFile('一.md');
+  await mayClose('close');
+  release();
+  await allSettled();
+  expect(answers()).toEqual([{ requestId: 'close', allow: true }]);
+  expect(backEnd.workspaces['/a']).toEqual({ '二.md': '写完' });
+});
+
 test('a quit that was called off while the writer was deciding does not lock the window', async () => {
   type('改过');
   await mayClose('quit');

@@ -79,6 +79,8 @@ export function createSessionActions(
       set(({ viewStates }) => ({ viewStates: { ...viewStates, [relPath]: viewState } })),
 
     async saveWorkspaceSessionNow() {
+      // It is stored under the documents' names, so these must be final.
+      await untilMoved();
       const { restoringSession, snapshot, openFiles, activeBookId, activeRelPath, viewStates } = get();
       // Without the tabs, what was stored last is kept.
       const dock = getDockApi();

@@ -7,7 +7,6 @@ import { flashStatus, showError, useOverlayStore } from '../overlay-store';
 import { usePanelStore } from '../panel-store';
 import { bumpWorkspaceEpoch } from './belonging';
 import { autosaveAll, type BufferActions, unsavedBuffers } from './buffers';
-import { untilMoved } from './moves-under-way';
 import { restoreSessionAndDrafts, type SessionActions } from './session';
 import { enqueueRendererTransition } from './transition-queue';
 import { pickInitialBookId } from './tree';
@@ -49,8 +48,6 @@ export function createTransitions(
   function transition(commit: (isStale: () => boolean) => Promise<boolean>): Promise<boolean> {
     return enqueueRendererTransition(async (isStale) => {
       if (isStale()) return false;
-      // The session and the drafts are stored under the documents' names, so these must be final.
-      await untilMoved();
       await saveHeldBackEdits();
       await get().saveWorkspaceSessionNow();
       if (isStale()) return false;
